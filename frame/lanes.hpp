@@ -1,0 +1,89 @@
+// One register of elements of any of the four types, with the arithmetic of single elements (scalar.hpp), so that a
+// kernel reads the same for one element and for many.
+#pragma once
+
+#include "frame/scalar.hpp"
+#include "frame/vector.hpp"
+
+namespace orx {
+
+template <class T> struct Lanes {
+    using Reals = vec<real_of<T>>;
+    static constexpr int count = 64 / sizeof(T);
+    static constexpr int parts = is_complex<T> ? 2 : 1;
+
+    struct All {  // says "every element" where a number of elements is expected
+        constexpr operator int() const { return count; }
+    };
+
+    Reals reals;  // complex elements lie interleaved, real part first
+
+    Lanes() = default;
+    ORX_INLINE Lanes(const Reals& reals) : reals(reals) {}
+    ORX_INLINE explicit Lanes(const T& element) {
+        if constexpr (is_complex<T>) {
+            auto re = broadcast<Reals>(element.real()), im = broadcast<Reals>(element.imag());
+            reals = pinned(permute(re, im, [](int i) { return i % 2 * width<Reals> + i; }));
+        } else reals = broadcast<Reals>(element);
+    }
+
+    // The first n elements at p; the others are zero and their memory is not touched. With All, every element.
+    template <class N> ORX_INLINE static Lanes load(const T* p, N n) {
+        auto from = reinterpret_cast<const real_of<T>*>(p);
+        if constexpr (std::is_same_v<N, All>) return orx::load<Reals>(from);
+        else return orx::load<Reals>(from, first_lanes(n * parts));
+    }
+    template <class N> ORX_INLINE void store(T* p, N n) const {
+        auto to = reinterpret_cast<real_of<T>*>(p);
+        if constexpr (std::is_same_v<N, All>) orx::store(to, reals);
+        else orx::store(to, reals, first_lanes(n * parts));
+    }
+
+    friend ORX_INLINE Lanes operator+(const Lanes& a, const Lanes& b) { return a.reals + b.reals; }
+    friend ORX_INLINE Lanes operator-(const Lanes& a, const Lanes& b) { return a.reals - b.reals; }
+    friend ORX_INLINE Lanes operator-(const Lanes& a) { return -a.reals; }
+};
+
+template <class T> ORX_INLINE Lanes<T> conj(const Lanes<T>& a) {
+    if constexpr (is_complex<T>) {
+        using Reals = typename Lanes<T>::Reals;
+        using Bits = vec<int, 16>;
+        return Reals(Bits(a.reals) ^ Bits(Lanes<T>(T(0, -0.0)).reals));
+    } else return a;
+}
+
+template <class T> ORX_INLINE Lanes<T> mul(const Lanes<T>& u, const Lanes<T>& v) {
+    if constexpr (is_complex<T>)
+        return fma_alternating(even_of_pairs(u.reals), v.reals, odd_of_pairs(u.reals) * swap_pairs(v.reals));
+    else return u.reals * v.reals;
+}
+
+template <class T> ORX_INLINE Lanes<T> fma(const Lanes<T>& a, const Lanes<T>& b, const Lanes<T>& c) {
+    if constexpr (is_complex<T>) {
+        auto turned = odd_of_pairs(b.reals) * Lanes<T>(T(-1, 1)).reals;
+        return fma(swap_pairs(a.reals), turned, fma(a.reals, even_of_pairs(b.reals), c.reals));
+    } else return fma(a.reals, b.reals, c.reals);
+}
+
+template <class T> ORX_INLINE Lanes<T> madd(const Lanes<T>& a, const Lanes<T>& t, const Lanes<T>& y) {
+    if constexpr (is_complex<T>) return y + mul(a, t);
+    else return fma(a, t, y);
+}
+
+// Adds the upper half of the elements onto the lower half until one is left.
+template <class T> ORX_INLINE T sum(const Lanes<T>& a) {
+    if constexpr (is_complex<T>) {
+        auto pair = fold<2>(a.reals);
+        return {pair[0], pair[1]};
+    } else return fold(a.reals);
+}
+
+// Calls step(k, live) for k = 0, count, 2 count, ...: live is Lanes<T>::All for whole registers, for the last one the
+// number of elements left.
+template <class T, class Step> ORX_INLINE void for_lanes(int n, Step step) {
+    int k = 0;
+    for (; k <= n - Lanes<T>::count; k += Lanes<T>::count) step(k, typename Lanes<T>::All());
+    if (k < n) step(k, n - k);
+}
+
+}  // namespace orx

@@ -1,0 +1,48 @@
+// A host of the library: loads it by name, as any program would, computes something with each family, checks the answer
+// and prints the speed.
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <vector>
+
+#include "core/layer.hpp"
+
+namespace {
+
+int failures = 0;
+
+// Runs the computation for a tenth of a second and prints one line: what it is, whether it is right, how fast.
+template <class Compute> void show(const char* what, bool right, double operations, Compute compute) {
+    using clock = std::chrono::steady_clock;
+    long calls = 0;
+    auto start = clock::now();
+    double seconds = 0;
+    for (; seconds < 0.1; seconds = std::chrono::duration<double>(clock::now() - start).count())
+        for (int i = 0; i < 10; ++i, ++calls) compute();
+    std::printf("%-60s %-7s %8.2f GFLOP/s\n", what, right ? "right" : "WRONG", operations * calls / seconds * 1e-9);
+    failures += !right;
+}
+
+void vectors() {
+    auto axpy = orx::layer_function<void(const int*, const double*, const double*, const int*, double*, const int*)>(
+        "orx_blas_avx512_xdaxpy");
+    const int n = 10000, step = 1;
+    const double alpha = 2;
+    std::vector<double> x(n), y(n, 1.0);
+    for (int k = 0; k < n; ++k) x[k] = k;
+    axpy(&n, &alpha, x.data(), &step, y.data(), &step);
+    bool right = true;
+    for (int k = 0; k < n; ++k) right &= y[k] == 2.0 * k + 1;
+    const double tiny = 1e-9;
+    show("vectors: y += a x for 10000 elements", right, 2.0 * n,
+         [&] { axpy(&n, &tiny, x.data(), &step, y.data(), &step); });
+}
+
+}  // namespace
+
+int main() {
+    int version = orx::layer_function<int()>("dll_cpu_version")();
+    std::printf("Kernel layer for processor class %d\n", version);
+    vectors();
+    return failures != 0;
+}
