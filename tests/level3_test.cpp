@@ -1,0 +1,252 @@
+// Every operation is judged by the same plain product in long double; only the elements of its matrices differ. What an
+// operation must not read is NaN: the far triangle, a unit diagonal, the imaginary part of a Hermitian one.
+#include "core/controls.hpp"
+#include "core/layer.hpp"
+#include "tests/blas_matrix.hpp"
+
+namespace orx {
+namespace {
+
+// --- The oracle
+
+double size(long double a) { return std::abs(double(a)); }
+double size(const std::complex<long double>& a) { return size(a.real()) + size(a.imag()); }
+
+// Exact values, each with the size of the terms that it was summed from.
+template <class T> struct Dense {
+    int rows, columns;
+    std::vector<Exact<T>> values;
+    std::vector<double> sizes;
+
+    template <class Element> Dense(int rows, int columns, Element element) : rows(rows), columns(columns) {
+        for (int j = 0; j < columns; ++j)
+            for (int i = 0; i < rows; ++i) {
+                values.push_back(element(i, j));
+                sizes.push_back(size(values.back()));
+            }
+    }
+
+    Dense& operator+=(const Dense& other) {
+        for (size_t i = 0; i < values.size(); ++i) values[i] += other.values[i], sizes[i] += other.sizes[i];
+        return *this;
+    }
+};
+
+template <class T> Exact<T> times(const Exact<T>& a, const Exact<T>& b) {
+    if constexpr (is_complex<T>)
+        return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
+    else return a * b;
+}
+
+template <class T> Dense<T> operator*(const Dense<T>& a, const Dense<T>& b) {
+    Dense<T> c(a.rows, b.columns, [](int, int) { return 0; });
+    for (int j = 0; j < c.columns; ++j)
+        for (int l = 0; l < a.columns; ++l)
+            for (int i = 0; i < c.rows; ++i) {
+                int to = i + j * c.rows, left = i + l * a.rows, right = l + j * b.rows;
+                c.values[to] += times<T>(a.values[left], b.values[right]);
+                c.sizes[to] += a.sizes[left] * b.sizes[right];
+            }
+    return c;
+}
+
+template <class T> Dense<T> operator*(const T& alpha, Dense<T> a) {
+    for (auto& x : a.values) x = times<T>(exact(alpha), x);
+    for (auto& each : a.sizes) each *= size(exact(alpha));
+    return a;
+}
+
+template <class T> Dense<T> op(char trans, const Dense<T>& a) {
+    if (trans == 'N') return a;
+    return Dense<T>(a.columns, a.rows, [&](int i, int j) {
+        auto x = a.values[j + i * a.rows];
+        if constexpr (is_complex<T>) return trans == 'C' ? std::conj(x) : x;
+        else return x;
+    });
+}
+
+// --- Matrices as the caller has them
+
+bool everywhere(int, int) { return true; }
+auto in_triangle(char uplo) {
+    return [=](int i, int j) { return uplo == 'U' ? i <= j : i >= j; };
+}
+
+template <class T> BlasMatrix<T> random_matrix(Random& random, int rows, int columns) {
+    return {rows, columns, everywhere, [&](int, int) { return random.number<T>(); }};
+}
+template <class T> Dense<T> dense(const BlasMatrix<T>& a) {
+    return Dense<T>(a.rows(), a.columns(), [&](int i, int j) { return exact(a(i, j)); });
+}
+
+// A symmetric or Hermitian matrix: its one stored triangle, and the whole as it is meant.
+template <class T> struct Symmetric {
+    BlasMatrix<T> triangle;
+    Dense<T> whole;
+
+    Symmetric(Random& random, int n, char uplo, bool hermitian)
+        : triangle(n, n, in_triangle(uplo), [&](int, int) { return random.number<T>(); }),
+          whole(n, n, [&](int i, int j) {
+              if (i == j && hermitian) return exact(T(std::real(triangle(i, i))));
+              if (in_triangle(uplo)(i, j)) return exact(triangle(i, j));
+              return exact(hermitian ? conj(triangle(j, i)) : triangle(j, i));
+          }) {
+        if constexpr (is_complex<T>)
+            for (int i = 0; hermitian && i < n; ++i) triangle(i, i).imag(nan_of<real_of<T>>());
+    }
+};
+
+// A triangular matrix that can be inverted without trouble, likewise.
+template <class T> struct Triangular {
+    BlasMatrix<T> triangle;
+    Dense<T> whole;
+
+    Triangular(Random& random, int n, char uplo, char diag)
+        : triangle(
+              n, n, [=](int i, int j) { return in_triangle(uplo)(i, j) && (i != j || diag == 'N'); },
+              [&](int i, int j) { return i == j ? T(1.5) + random.number<T>() / T(2) : random.number<T>() / T(n); }),
+          whole(n, n, [&](int i, int j) {
+              if (i == j && diag == 'U') return exact(T(1));
+              return exact(in_triangle(uplo)(i, j) ? triangle(i, j) : T(0));
+          }) {}
+};
+
+// How far two matrices are apart where it matters, in roundings of their terms' sizes. Infinite if there is a NaN.
+template <class T, class Wanted> double distance(const Dense<T>& result, const Dense<T>& expected, Wanted wanted) {
+    double largest = 0;
+    for (int j = 0, at = 0; j < expected.columns; ++j)
+        for (int i = 0; i < expected.rows; ++i, ++at)
+            if (wanted(i, j)) {
+                double error = size(result.values[at] - expected.values[at]);
+                double unit = (result.sizes[at] + expected.sizes[at]) * std::numeric_limits<real_of<T>>::epsilon();
+                largest = error <= largest * unit ? largest : error == error ? error / unit : INFINITY;
+            }
+    return largest;
+}
+
+// Calls a member of the family, which takes every argument by reference.
+template <class X> const void* by_reference(const X& argument) { return &argument; }
+template <class X> const void* by_reference(X* array) { return array; }
+template <class T, class... Arguments> void call(const std::string& operation, const Arguments&... arguments) {
+    auto function = layer_function<void(decltype(by_reference(arguments))...), T>("orx_blas_avx512_x?" + operation);
+    function(by_reference(arguments)...);
+}
+
+// --- Every operation, shape and option
+
+struct Shape {
+    int order, other;
+};
+constexpr Shape shapes[] = {{1, 1},  {1, 7},  {3, 4},    {5, 17}, {7, 7},   {9, 9},    {10, 200},
+                            {11, 1}, {13, 7}, {17, 400}, {31, 9}, {129, 1}, {130, 33}, {400, 5}};
+
+template <class T> struct Level3 : testing::Test {
+    Random random;
+    T alpha = random.number<T>(), beta = random.number<T>();
+};
+TYPED_TEST_SUITE(Level3, AllTypes);
+
+template <class T> std::vector<std::string> operations(std::string symmetric, std::string hermitian) {
+    if (is_complex<T>) return {symmetric, hermitian};
+    return {symmetric};
+}
+
+TYPED_TEST(Level3, SymmetricProducts) {
+    using T = TypeParam;
+    for (auto& name : operations<T>("symm", "hemm"))
+        for (auto [order, other] : shapes)
+            for (char side : {'L', 'R'})
+                for (char uplo : {'U', 'L'}) {
+                    SCOPED_TRACE(testing::Message() << name << side << uplo << " " << order << " " << other);
+                    int m = side == 'L' ? order : other, n = side == 'L' ? other : order;
+                    Symmetric<T> a(this->random, order, uplo, name == "hemm");
+                    auto b = random_matrix<T>(this->random, m, n), c = random_matrix<T>(this->random, m, n), before = c;
+                    auto product = side == 'L' ? a.whole * dense(b) : dense(b) * a.whole;
+                    auto expected = this->alpha * product;
+                    expected += this->beta * dense(c);
+                    call<T>(name, side, uplo, m, n, this->alpha, a.triangle.data(), *a.triangle.ld(), b.data(), *b.ld(),
+                            this->beta, c.data(), *c.ld());
+                    EXPECT_LE(distance(dense(c), expected, everywhere), order + 8);
+                    EXPECT_TRUE(c.survives(before, everywhere));
+                }
+}
+
+TYPED_TEST(Level3, RankUpdates) {
+    using T = TypeParam;
+    using Real = real_of<T>;
+    for (auto& name : operations<T>("syrk", "herk"))
+        for (int terms : {1, 2})
+            for (auto [n, k] : shapes)
+                for (char uplo : {'U', 'L'})
+                    for (char trans : {'N', name == "herk" ? 'C' : 'T'}) {
+                        SCOPED_TRACE(testing::Message() << name << terms << uplo << trans << " " << n << " " << k);
+                        bool hermitian = name == "herk";
+                        char mirrored = hermitian ? 'C' : 'T';
+                        int rows = trans == 'N' ? n : k, columns = trans == 'N' ? k : n;
+                        auto a = random_matrix<T>(this->random, rows, columns);
+                        auto b = terms == 2 ? random_matrix<T>(this->random, rows, columns) : a;
+                        BlasMatrix<T> c(n, n, in_triangle(uplo),
+                                        [&](int, int) { return this->random.template number<T>(); });
+                        auto before = c;
+
+                        // op(A) op(B)', then op(B) op(A)' with the other alpha.
+                        T alpha = hermitian && terms == 1 ? T(std::real(this->alpha)) : this->alpha;
+                        T beta = hermitian ? T(std::real(this->beta)) : this->beta;
+                        auto left = op(trans, dense(a)), right = op(trans, dense(b));
+                        auto expected = alpha * (left * op(mirrored, right));
+                        if (terms == 2) expected += (hermitian ? conj(alpha) : alpha) * (right * op(mirrored, left));
+                        auto old = Dense<T>(n, n, [&](int i, int j) {
+                            if (!in_triangle(uplo)(i, j)) return exact(T(0));
+                            return exact(hermitian && i == j ? T(std::real(c(i, j))) : c(i, j));
+                        });
+                        expected += beta * old;
+
+                        int lda = *a.ld(), ldb = *b.ld(), ldc = *c.ld();
+                        Real real_alpha = std::real(alpha), real_beta = std::real(beta);
+                        if (terms == 1 && !hermitian)
+                            call<T>("syrk", uplo, trans, n, k, alpha, a.data(), lda, beta, c.data(), ldc);
+                        else if (terms == 1)
+                            call<T>("herk", uplo, trans, n, k, real_alpha, a.data(), lda, real_beta, c.data(), ldc);
+                        else if (!hermitian)
+                            call<T>("syr2k", uplo, trans, n, k, alpha, a.data(), lda, b.data(), ldb, beta, c.data(),
+                                    ldc);
+                        else
+                            call<T>("her2k", uplo, trans, n, k, alpha, a.data(), lda, b.data(), ldb, real_beta,
+                                    c.data(), ldc);
+                        EXPECT_LE(distance(dense(c), expected, in_triangle(uplo)), terms * k + 8);
+                        EXPECT_TRUE(c.survives(before, in_triangle(uplo)));
+                        for (int i = 0; hermitian && i < n; ++i) EXPECT_EQ(std::imag(c(i, i)), 0) << i;
+                    }
+}
+
+TYPED_TEST(Level3, Triangles) {
+    using T = TypeParam;
+    for (auto [order, other] : shapes)
+        for (char side : {'L', 'R'})
+            for (char uplo : {'U', 'L'})
+                for (char trans : {'N', 'T', 'C'})
+                    for (char diag : {'N', 'U'}) {
+                        SCOPED_TRACE(testing::Message()
+                                     << side << uplo << trans << diag << " " << order << " " << other);
+                        int m = side == 'L' ? order : other, n = side == 'L' ? other : order;
+                        Triangular<T> a(this->random, order, uplo, diag);
+                        auto whole = op(trans, a.whole);
+                        auto b = random_matrix<T>(this->random, m, n), product = b, solution = b;
+                        auto run = [&](const char* name, BlasMatrix<T>& x) {
+                            call<T>(name, side, uplo, trans, diag, m, n, this->alpha, a.triangle.data(),
+                                    *a.triangle.ld(), x.data(), *x.ld());
+                        };
+                        run("trmm", product);
+                        auto expected = side == 'L' ? whole * dense(b) : dense(b) * whole;
+                        EXPECT_LE(distance(dense(product), this->alpha * expected, everywhere), order + 8);
+                        EXPECT_TRUE(product.survives(b, everywhere));
+
+                        run("trsm", solution);
+                        auto back = side == 'L' ? whole * dense(solution) : dense(solution) * whole;
+                        EXPECT_LE(distance(back, this->alpha * dense(b), everywhere), order + 8);
+                        EXPECT_TRUE(solution.survives(b, everywhere));
+                    }
+}
+
+}  // namespace
+}  // namespace orx
