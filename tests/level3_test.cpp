@@ -241,6 +241,18 @@ TYPED_TEST(Level3, Triangles) {
                         EXPECT_LE(distance(dense(product), this->alpha * expected, everywhere), order + 8);
                         EXPECT_TRUE(product.survives(b, everywhere));
 
+                        if constexpr (!is_complex<T>) {
+                            std::vector<T> packed;
+                            for (int j = 0; j < order; ++j)
+                                for (int i = 0; i < order; ++i)
+                                    if (in_triangle(uplo)(i, j)) packed.push_back(a.triangle(i, j));
+                            Fenced<T> triangle(packed);
+                            auto from_packed = b;
+                            call<T>("ptrmm", side, uplo, trans, diag, m, n, this->alpha, triangle.data(),
+                                    from_packed.data(), *b.ld());
+                            EXPECT_LE(distance(dense(from_packed), this->alpha * expected, everywhere), order + 8);
+                        }
+
                         run("trsm", solution);
                         auto back = side == 'L' ? whole * dense(solution) : dense(solution) * whole;
                         EXPECT_LE(distance(back, this->alpha * dense(b), everywhere), order + 8);

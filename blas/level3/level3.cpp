@@ -11,6 +11,12 @@ namespace {
 
 Area stored_in(const char* uplo) { return option_is(uplo, 'U') ? Area::upper : Area::lower; }
 
+template <class T>
+void ptrmm(bool left, Area stored, Op op, bool unit, int m, int n, T alpha, const T* packed, T* b, int ldb) {
+    auto columns = packed_columns(stored, packed, left ? m : n);
+    if (scale_matrix(m, n, alpha, b, ldb)) triangular_small<false>(left, stored, op, unit, m, n, columns, b, ldb);
+}
+
 }  // namespace
 
 #define SYMM_ARGUMENTS(T)                                                                                        \
@@ -57,6 +63,16 @@ FOR_EACH_TYPE(X)
         her2k_small<T>(stored_in(uplo), decode_op<T>(trans), *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);       \
     }
 FOR_EACH_COMPLEX(X)
+#undef X
+
+#define X(p, T)                                                                                                      \
+    ORX_EXPORT void orx_blas_avx512_x##p##ptrmm(const char* side, const char* uplo, const char* transa,              \
+                                                const char* diag, const int* m, const int* n, const T* alpha,        \
+                                                const T* ap, T* b, const int* ldb) {                                 \
+        ptrmm<T>(option_is(side, 'L'), stored_in(uplo), decode_op<T>(transa), !option_is(diag, 'N'), *m, *n, *alpha, \
+                 ap, b, *ldb);                                                                                       \
+    }
+FOR_EACH_REAL(X)
 #undef X
 
 }  // namespace orx

@@ -175,6 +175,11 @@ template <class T> auto stored_columns(const T* a, int lda) {
     return [=](int c) { return a + c * lda; };
 }
 
+// The columns of a packed triangle follow each other without the far triangle.
+template <class T> auto packed_columns(Area stored, const T* packed, int order) {
+    return [=](int c) { return packed + (stored == Area::upper ? c * (c + 1) / 2 : c * (2 * order - c - 1) / 2); };
+}
+
 // B = op(A) B, or B op(A) from the right; solving, B = op(A)^-1 B or B op(A)^-1. The triangle decides only the
 // direction in which its columns are taken: a product needs the old values of what comes later, a solution the new ones
 // of what came before.
