@@ -1,0 +1,120 @@
+// Products with matrices in compressed sparse rows:
+//   mv  y = alpha op(A) x + beta y
+//   mm  C = alpha op(A) B + beta C
+// A row is a line; what it does to the result follows from the kernel's code. A _par kernel serves one slice, counted
+// from 1: rows of A for vectors, columns of C for matrices, and rows again where a general product is by rows.
+#include "spblas/lines.hpp"
+
+namespace orx::spblas {
+namespace {
+
+constexpr bool transposes(Use use) { return use.direct == Term::none && use.keep != Keep::diagonal; }
+constexpr bool writes_own_rows_only(Use use) { return use.direct != Term::none && use.mirror == Term::none; }
+
+template <class T, class Product>
+void multiply(Use use, const Csr<T>& a, int first_row, int end_row, const Product& product) {
+    for (int i = first_row; i < end_row; ++i) {
+        if (use.keep != Keep::diagonal || !use.unit) add_line(use, i + a.base, a.row(i), product);
+        if (use.unit) product.unit(i + a.base);
+    }
+}
+
+// x and y begin with the element of row `origin`. Sizes are read only where the result depends on them.
+template <class T> void mv(Use use, const Csr<T>& a, int first_row, int end_row, int origin, const int* k,
+                           const T* alpha, const T* x, const T* beta, T* y) {
+    int shift = origin + a.base;
+    VectorProduct<T> product{*alpha, *beta, x - shift, y - shift};
+    if (!writes_own_rows_only(use)) product = product.scaled(shift, *k);
+    multiply(use, a, first_row, end_row, product);
+}
+
+// The number of rows of B that the first m rows of A use.
+template <class T> int reach(const Csr<T>& a, int m) {
+    int highest = a.base - 1;
+    for (int i = 0; i < m; ++i) {
+        Line<T> row = a.row(i);
+        for (int p = 0; p < row.count; ++p) highest = row.indx[p] > highest ? row.indx[p] : highest;
+    }
+    return highest + 1 - a.base;
+}
+
+// Columns first to end of C, or rows of it where a general product has dense matrices by rows.
+template <class T> void mm(Use use, const Csr<T>& a, int first, int end, const int* m, const int* n, const int* k,
+                           const T* alpha, Matrix<const T> b, const T* beta, Matrix<T> c) {
+    if (first >= end) return;
+    bool general = use.keep == Keep::all && !transposes(use), by_slice_of_rows = general && c.right == 1;
+    auto product = [&](Rows<const T> b, Rows<T> c, int n) {
+        RowsProduct<T> product{
+            *alpha, *beta, {b.data - a.base * b.step, b.step}, {c.data - a.base * c.step, c.step}, n};
+        if (!writes_own_rows_only(use)) product = product.scaled(a.base, transposes(use) ? *k : *m);
+        multiply(use, a, by_slice_of_rows ? first : 0, by_slice_of_rows ? end : *m, product);
+    };
+    if (by_slice_of_rows) return product({b.data, b.down}, {c.data, c.down}, *n);
+    int b_rows = general ? reach(a, *m) : *m, c_rows = transposes(use) ? *k : *m;
+    by_rows(b.block(0, first), b_rows, c.block(0, first), c_rows, end - first, product);
+}
+
+template <class T> Matrix<T> dense(T* data, int step, const char* layout) {
+    return *layout == 'c' ? Matrix<T>{data, step, 1} : Matrix<T>{data, 1, step};
+}
+
+constexpr bool same(const char* a, const char* b) { return *a == *b && (!*a || same(a + 1, b + 1)); }
+
+}  // namespace
+
+// The kernels of one code, in both bases.
+#define CSR(T) const T *val, const int *indx, const int *pntrb, const int *pntre
+#define MV_PAR(code, p, T) MV_PAR_OF(code, p, T, 0, c) MV_PAR_OF(code, p, T, 1, f)
+#define MV_SEQ(code, p, T) MV_SEQ_OF(code, p, T, 0, c) MV_SEQ_OF(code, p, T, 1, f)
+#define MM_PAR(code, p, T) \
+    MM_PAR_OF(code, p, T, 0, c) MM_PAR_OF(code, p, T, 0, f) MM_PAR_OF(code, p, T, 1, c) MM_PAR_OF(code, p, T, 1, f)
+#define MM_SEQ(code, p, T) \
+    MM_SEQ_OF(code, p, T, 0, c) MM_SEQ_OF(code, p, T, 0, f) MM_SEQ_OF(code, p, T, 1, c) MM_SEQ_OF(code, p, T, 1, f)
+
+#define MV_PAR_OF(code, p, T, base, layout)                                                                     \
+    ORX_EXPORT void orx_spblas_avx512_##p##csr##base##code##layout##__mvout_par(                                \
+        const int* first, const int* last, const int*, const int* k, const T* alpha, CSR(T), const T* x, T* y,  \
+        const T* beta) {                                                                                        \
+        int origin = same(#code, "nsun") ? *first - 1 : 0; /* its callers pass the vectors from the slice on */ \
+        mv<T>(use_of(#code), {val, indx, pntrb, pntre, base}, *first - 1, *last, origin, k, alpha, x, beta, y); \
+    }
+#define MV_SEQ_OF(code, p, T, base, layout)                                                    \
+    ORX_EXPORT void orx_spblas_avx512_##p##csr##base##code##layout##__mvout_seq(               \
+        const int* m, const int* k, const T* alpha, CSR(T), const T* x, T* y, const T* beta) { \
+        mv<T>(use_of(#code), {val, indx, pntrb, pntre, base}, 0, *m, 0, k, alpha, x, beta, y); \
+    }
+#define MM_PAR_OF(code, p, T, base, layout)                                                                  \
+    ORX_EXPORT void orx_spblas_avx512_##p##csr##base##code##layout##__mmout_par(                             \
+        const int* first, const int* last, const int* m, const int* n, const int* k, const T* alpha, CSR(T), \
+        const T* b, const int* ldb, T* c, const int* ldc, const T* beta) {                                   \
+        mm<T>(use_of(#code), {val, indx, pntrb, pntre, base}, *first - 1, *last, m, n, k, alpha,             \
+              dense(b, *ldb, #layout), beta, dense(c, *ldc, #layout));                                       \
+    }
+#define MM_SEQ_OF(code, p, T, base, layout)                                                                         \
+    ORX_EXPORT void orx_spblas_avx512_##p##csr##base##code##layout##__mmout_seq(                                    \
+        const int* m, const int* n, const int* k, const T* alpha, CSR(T), const T* b, const int* ldb, T* c,         \
+        const int* ldc, const T* beta) {                                                                            \
+        mm<T>(use_of(#code), {val, indx, pntrb, pntre, base}, 0, *n, m, n, k, alpha, dense(b, *ldb, #layout), beta, \
+              dense(c, *ldc, #layout));                                                                             \
+    }
+
+#define REAL_KERNELS(p, T)                                                                                          \
+    MV_PAR(ng__, p, T)                                                                                              \
+    MV_PAR(tg__, p, T)                                                                                              \
+    EACH_TRIANGLE(MV_PAR, ns, p, T) EACH_TRIANGLE(MV_PAR, nt, p, T) EACH_STRICT_TRIANGLE(MV_PAR, na, p, T)          \
+        MV_SEQ(nd_n, p, T) MV_SEQ(nd_u, p, T) EACH_TRIANGLE(MV_SEQ, tt, p, T) MM_PAR(ng__, p, T) MM_PAR(tg__, p, T) \
+            EACH_TRIANGLE(MM_PAR, ns, p, T) EACH_TRIANGLE(MM_PAR, nt, p, T) EACH_TRIANGLE(MM_PAR, tt, p, T)         \
+                EACH_STRICT_TRIANGLE(MM_PAR, na, p, T) MM_SEQ(nd_n, p, T) MM_SEQ(nd_u, p, T)
+#define COMPLEX_KERNELS(p, T)                                                                                     \
+    REAL_KERNELS(p, T)                                                                                            \
+    MV_PAR(sg__, p, T)                                                                                            \
+    MV_PAR(cg__, p, T)                                                                                            \
+    EACH_TRIANGLE(MV_PAR, cs, p, T) EACH_TRIANGLE(MV_PAR, nh, p, T) EACH_TRIANGLE(MV_PAR, th, p, T)               \
+        EACH_TRIANGLE(MV_PAR, st, p, T) EACH_STRICT_TRIANGLE(MV_PAR, ca, p, T) MV_SEQ(cd_n, p, T)                 \
+            EACH_TRIANGLE(MV_SEQ, ct, p, T) MM_PAR(sg__, p, T) MM_PAR(cg__, p, T) EACH_TRIANGLE(MM_PAR, cs, p, T) \
+                EACH_TRIANGLE(MM_PAR, nh, p, T) EACH_TRIANGLE(MM_PAR, th, p, T) EACH_TRIANGLE(MM_PAR, st, p, T)   \
+                    EACH_TRIANGLE(MM_PAR, ct, p, T) EACH_STRICT_TRIANGLE(MM_PAR, ca, p, T) MM_SEQ(cd_n, p, T)
+FOR_EACH_REAL(REAL_KERNELS)
+FOR_EACH_COMPLEX(COMPLEX_KERNELS)
+
+}  // namespace orx::spblas
