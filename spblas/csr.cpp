@@ -98,22 +98,45 @@ constexpr bool same(const char* a, const char* b) { return *a == *b && (!*a || s
               dense(c, *ldc, #layout));                                                                             \
     }
 
-#define REAL_KERNELS(p, T)                                                                                          \
-    MV_PAR(ng__, p, T)                                                                                              \
-    MV_PAR(tg__, p, T)                                                                                              \
-    EACH_TRIANGLE(MV_PAR, ns, p, T) EACH_TRIANGLE(MV_PAR, nt, p, T) EACH_STRICT_TRIANGLE(MV_PAR, na, p, T)          \
-        MV_SEQ(nd_n, p, T) MV_SEQ(nd_u, p, T) EACH_TRIANGLE(MV_SEQ, tt, p, T) MM_PAR(ng__, p, T) MM_PAR(tg__, p, T) \
-            EACH_TRIANGLE(MM_PAR, ns, p, T) EACH_TRIANGLE(MM_PAR, nt, p, T) EACH_TRIANGLE(MM_PAR, tt, p, T)         \
-                EACH_STRICT_TRIANGLE(MM_PAR, na, p, T) MM_SEQ(nd_n, p, T) MM_SEQ(nd_u, p, T)
-#define COMPLEX_KERNELS(p, T)                                                                                     \
-    REAL_KERNELS(p, T)                                                                                            \
-    MV_PAR(sg__, p, T)                                                                                            \
-    MV_PAR(cg__, p, T)                                                                                            \
-    EACH_TRIANGLE(MV_PAR, cs, p, T) EACH_TRIANGLE(MV_PAR, nh, p, T) EACH_TRIANGLE(MV_PAR, th, p, T)               \
-        EACH_TRIANGLE(MV_PAR, st, p, T) EACH_STRICT_TRIANGLE(MV_PAR, ca, p, T) MV_SEQ(cd_n, p, T)                 \
-            EACH_TRIANGLE(MV_SEQ, ct, p, T) MM_PAR(sg__, p, T) MM_PAR(cg__, p, T) EACH_TRIANGLE(MM_PAR, cs, p, T) \
-                EACH_TRIANGLE(MM_PAR, nh, p, T) EACH_TRIANGLE(MM_PAR, th, p, T) EACH_TRIANGLE(MM_PAR, st, p, T)   \
-                    EACH_TRIANGLE(MM_PAR, ct, p, T) EACH_STRICT_TRIANGLE(MM_PAR, ca, p, T) MM_SEQ(cd_n, p, T)
+// clang-format off
+#define REAL_KERNELS(p, T)                 \
+    MV_PAR(ng__, p, T)                     \
+    MV_PAR(tg__, p, T)                     \
+    EACH_TRIANGLE(MV_PAR, ns, p, T)        \
+    EACH_TRIANGLE(MV_PAR, nt, p, T)        \
+    EACH_STRICT_TRIANGLE(MV_PAR, na, p, T) \
+    EACH_TRIANGLE(MV_SEQ, tt, p, T)        \
+    MV_SEQ(nd_n, p, T)                     \
+    MV_SEQ(nd_u, p, T)                     \
+    MM_PAR(ng__, p, T)                     \
+    MM_PAR(tg__, p, T)                     \
+    EACH_TRIANGLE(MM_PAR, ns, p, T)        \
+    EACH_TRIANGLE(MM_PAR, nt, p, T)        \
+    EACH_TRIANGLE(MM_PAR, tt, p, T)        \
+    EACH_STRICT_TRIANGLE(MM_PAR, na, p, T) \
+    MM_SEQ(nd_n, p, T)                     \
+    MM_SEQ(nd_u, p, T)
+#define COMPLEX_KERNELS(p, T)              \
+    REAL_KERNELS(p, T)                     \
+    MV_PAR(sg__, p, T)                     \
+    MV_PAR(cg__, p, T)                     \
+    EACH_TRIANGLE(MV_PAR, cs, p, T)        \
+    EACH_TRIANGLE(MV_PAR, nh, p, T)        \
+    EACH_TRIANGLE(MV_PAR, th, p, T)        \
+    EACH_TRIANGLE(MV_PAR, st, p, T)        \
+    EACH_STRICT_TRIANGLE(MV_PAR, ca, p, T) \
+    EACH_TRIANGLE(MV_SEQ, ct, p, T)        \
+    MV_SEQ(cd_n, p, T)                     \
+    MM_PAR(sg__, p, T)                     \
+    MM_PAR(cg__, p, T)                     \
+    EACH_TRIANGLE(MM_PAR, cs, p, T)        \
+    EACH_TRIANGLE(MM_PAR, nh, p, T)        \
+    EACH_TRIANGLE(MM_PAR, th, p, T)        \
+    EACH_TRIANGLE(MM_PAR, st, p, T)        \
+    EACH_TRIANGLE(MM_PAR, ct, p, T)        \
+    EACH_STRICT_TRIANGLE(MM_PAR, ca, p, T) \
+    MM_SEQ(cd_n, p, T)
+// clang-format on
 FOR_EACH_REAL(REAL_KERNELS)
 FOR_EACH_COMPLEX(COMPLEX_KERNELS)
 

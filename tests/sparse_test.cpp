@@ -1,8 +1,7 @@
-// One test for all sparse kernels whose name follows the grammar of spblas/kind.hpp. It takes each name from the list
-// of exports, reads it letter by letter, and compares the kernel with plain sums over the elements of op(A).
+// One test for all sparse kernels whose names follow the grammar of spblas/kind.hpp. It takes each name from the list
+// of exports, reads it letter by letter, and judges what the kernel does by plain sums over the elements of op(A).
 #include <algorithm>
 #include <fstream>
-#include <functional>
 #include <string>
 
 #include "core/layer.hpp"
@@ -18,13 +17,15 @@ struct Kernel {
     int base;
 
     bool is(const char* letters) const { return std::string{operation, type, triangle, diagonal} == letters; }
-    bool general() const { return type == 'g'; }
-    bool transposed() const { return (type == 'g' || type == 't') && (operation == 't' || operation == 'c'); }
-    // Whether a row of A reaches rows of the result beside its own.
-    bool scatters() const { return transposed() || std::string("sha").find(type) != std::string::npos; }
+    bool mirrors() const { return type == 's' || type == 'h' || type == 'a'; }
+    bool transposes() const { return !mirrors() && (operation == 't' || operation == 'c'); }
+    bool solves() const { return kind[0] == 's'; }
+    bool on_vectors() const { return kind[1] == 'v' || kind[0] == 'g'; }
+    // The transpose of an anti-symmetric matrix is named after its own triangle.
+    bool uses_lower() const { return (triangle == 'l') != (type == 'a' && operation == 't'); }
 };
 
-// Empty for the names outside the grammar.
+// Empty for names outside the grammar.
 std::vector<Kernel> kernel_named(const std::string& name) {
     const std::string prefix = "orx_spblas_avx512_";
     if (name.size() < prefix.size() + 12 || name.compare(prefix.size() + 10, 2, "__") != 0) return {};
@@ -45,42 +46,52 @@ template <class V> using Elements = std::vector<Element<V>>;
 
 // Whether a stored element takes part.
 bool counts(const Kernel& kernel, int i, int j) {
-    if (kernel.general()) return true;
+    if (kernel.type == 'g') return true;
     if (i == j) return kernel.type != 'a' && kernel.diagonal != 'u';
-    return kernel.type != 'd' && (kernel.triangle == 'l') == (j < i);
+    return kernel.type != 'd' && kernel.uses_lower() == (j < i);
 }
 
-// A matrix with rows of every length that matters to vectors, unsorted, some with a diagonal element and some without.
-// Elements that must not take part are NaN.
-template <class T> Elements<T> stored_matrix(const Kernel& kernel, int m, int k, Random& random) {
+// Elements that take no part are NaN. The diagonal is large enough to divide by.
+template <class T> Element<T> element(const Kernel& kernel, int i, int j, Random& random) {
+    T v = random.number<T>();
+    return {i, j, counts(kernel, i, j) ? i == j ? v + T(2) : v : nan_of<T>()};
+}
+
+// Rows of every length that matters to vectors. Products get them unsorted and with gaps in the diagonal.
+template <class T> Elements<T> scattered_elements(const Kernel& kernel, int m, int k, Random& random) {
     const int w = 64 / sizeof(T), lengths[] = {w, 0, 3, w + 1, 4 * w + 3, 1, w - 1, 2 * w, 5};
     Elements<T> stored;
     std::vector<int> columns(k);
     for (int i = 0; i < m; ++i) {
+        int count = std::min(lengths[i % 9], k);
         for (int j = 0; j < k; ++j) columns[j] = j;
         for (int j = 0; j < k; ++j) std::swap(columns[j], columns[random.whole(j, k - 1)]);
-        for (int p = 0; p < std::min(lengths[i % 9], k); ++p)
-            stored.push_back({i, columns[p], counts(kernel, i, columns[p]) ? random.number<T>() : nan_of<T>()});
+        if (kernel.solves()) {
+            if (std::find(&columns[0], &columns[0] + count, i) == &columns[0] + count) columns[count++] = i;
+            std::sort(&columns[0], &columns[0] + count);
+        }
+        for (int p = 0; p < count; ++p) stored.push_back(element<T>(kernel, i, columns[p], random));
     }
     return stored;
 }
 
-// The elements of op(A) that some rows of A give rise to.
-template <class T> Elements<Exact<T>> operation(const Kernel& kernel, const Elements<T>& stored, Range rows) {
+// op(A) from some of its stored elements; a diagonal of ones is added for the given rows.
+template <class T> Elements<Exact<T>> operation(const Kernel& kernel, const Elements<T>& stored, Range unit) {
     Elements<Exact<T>> all;
     for (auto [i, j, v] : stored) {
-        if (!rows.has(i) || !counts(kernel, i, j)) continue;
+        if (!counts(kernel, i, j)) continue;
         Exact<T> a = exact(v), mirrored = kernel.type == 'h' ? exact(conj(v)) : kernel.type == 'a' ? -a : a;
         all.push_back({i, j, a});
-        if (i != j && std::string("sha").find(kernel.type) != std::string::npos) all.push_back({j, i, mirrored});
+        if (i != j && kernel.mirrors()) all.push_back({j, i, mirrored});
     }
     if (kernel.diagonal == 'u')
-        for (int i = rows.first; i < rows.end; ++i) all.push_back({i, i, Exact<T>(1)});
+        for (int i = unit.first; i < unit.end; ++i) all.push_back({i, i, Exact<T>(1)});
+    // With rows, the transpose of a Hermitian matrix is its conjugate, even where the diagonal is not real.
+    bool by_conjugation = kernel.type == 'h' && kernel.format == "csr";
     for (auto& [i, j, v] : all) {
-        if (kernel.transposed()) std::swap(i, j);
-        // The transpose of a Hermitian matrix is formed by conjugation, its diagonal included.
+        if (kernel.transposes() || (kernel.operation == 't' && !by_conjugation)) std::swap(i, j);
         if constexpr (is_complex<T>)
-            if (kernel.operation == 'c' || kernel.operation == 's' || (kernel.type == 'h' && kernel.operation == 't'))
+            if (kernel.operation == 'c' || kernel.operation == 's' || (kernel.operation == 't' && by_conjugation))
                 v = std::conj(v);
     }
     return all;
@@ -97,118 +108,254 @@ template <class T> struct Dense {
           columns(columns),
           step((layout == 'c' ? columns : rows) + gap),
           by_rows(layout == 'c'),
-          array(rows && columns ? place(rows - 1, columns - 1) + 1 : 0) {
+          array(place(rows - 1, columns - 1) + 1) {
         std::fill(array.begin(), array.end(), nan_of<T>());
         for (int i = 0; i < rows; ++i)
-            for (int j = 0; j < columns; ++j) (*this)(i, j) = random.number<T>();
+            for (int j = 0; j < columns; ++j) array[place(i, j)] = random.number<T>();
     }
     int place(int i, int j) const { return by_rows ? i * step + j : i + j * step; }
-    T& operator()(int i, int j) { return array[place(i, j)]; }
     const T& operator()(int i, int j) const { return array[place(i, j)]; }
     T* data() { return array.data(); }
 };
 
-// Compares c = beta * before + alpha * op(A) * b where it was to be written; the rest must be as it was.
-template <class T> void expect_product(const Dense<T>& c, const Dense<T>& before, T alpha, const Elements<Exact<T>>& a,
-                                       const Dense<T>& b, T beta, Range rows, Range columns) {
-    std::vector<Exact<T>> sum(c.array.size());
-    std::vector<long double> size(c.array.size());
-    auto add = [&](int place, Exact<T> term) { sum[place] += term, size[place] += std::abs(term); };
-    for (auto [i, j, v] : a)
-        for (int q = columns.first; q < columns.end; ++q) add(c.place(i, q), exact(alpha) * v * exact(b(j, q)));
-    std::vector<bool> written(c.array.size());
-    for (int i = rows.first; i < rows.end; ++i)
-        for (int j = columns.first; j < columns.end; ++j) {
-            int place = c.place(i, j);
-            written[place] = true;
-            if (!is_zero(beta)) add(place, exact(beta) * exact(before(i, j)));
-            ASSERT_LE(roundings(c(i, j), sum[place], size[place]), 8) << "at " << i << ", " << j;
-        }
-    for (size_t p = 0; p < written.size(); ++p)
-        ASSERT_TRUE(written[p] || same_bits(c.array[p], before.array[p])) << "at position " << p;
-}
-
-template <class T> struct CsrArrays {
-    Fenced<T> val;
-    Fenced<int> indx, pntrb, pntre;
-
-    CsrArrays(const Elements<T>& stored, int m, int base)
-        : val(stored.size()), indx(stored.size()), pntrb(m), pntre(m) {
-        const int origin = 5;  // positions are relative to the first one
-        for (int i = 0, p = 0; i < m; ++i) {
-            pntrb[i] = p + origin;
-            for (; p < int(stored.size()) && stored[p].i == i; ++p) val[p] = stored[p].v, indx[p] = stored[p].j + base;
-            pntre[i] = p + origin;
-        }
-    }
-};
-
-constexpr const int* unread = nullptr;  // for arguments that a kernel must not look at
-
-template <class... Arguments> void call(const Kernel& kernel, Arguments... arguments) {
-    layer_function<void(Arguments...)>(kernel.name)(arguments...);
-}
-
-// What one call is asked for. The slice counts from 0; vectors are matrices of one column.
+// What one call is asked for. A is m by k; the slice counts from 0.
 template <class T> struct Case {
     int m, k, n;
     Range slice;
     T alpha, beta;
 };
 
-template <class T> void csr_product(const Kernel& kernel, const Case<T>& p, Random& random) {
-    auto stored = stored_matrix<T>(kernel, p.m, p.k, random);
-    CsrArrays<T> a(stored, p.m, kernel.base);
-    bool vectors = kernel.kind[1] == 'v';
-    int b_rows = kernel.transposed() ? p.m : p.k, c_rows = kernel.transposed() ? p.k : p.m;
-    char layout = vectors ? 'f' : kernel.layout;
-    Dense<T> b(b_rows, p.n, layout, vectors ? 0 : 3, random), c(c_rows, p.n, layout, vectors ? 0 : 3, random);
-    if (is_zero(p.beta)) std::fill(c.array.begin(), c.array.end(), nan_of<T>());
-    const Dense<T> before = c;
+constexpr const int* unread = nullptr;  // for arguments that a kernel must not look at
 
-    int first = p.slice.first + 1, last = p.slice.end;
-    const T *alpha = &p.alpha, *beta = &p.beta, *val = a.val.data();
-    const int *indx = a.indx.data(), *pntrb = a.pntrb.data(), *pntre = a.pntre.data();
-    Range every_row{0, c_rows}, every_column{0, p.n};
-    auto expect = [&](Range a_rows, Range rows, Range columns) {
-        expect_product(c, before, p.alpha, operation(kernel, stored, a_rows), b, p.beta, rows, columns);
-    };
-    if (kernel.kind == "mvout_seq") {
-        call(kernel, &p.m, &c_rows, alpha, val, indx, pntrb, pntre, b.data(), c.data(), beta);
-        expect({0, p.m}, every_row, every_column);
-    } else if (kernel.kind == "mvout_par") {
-        int skipped = kernel.is("nsun") ? p.slice.first : 0, scaled = c_rows - skipped;  // vectors begin at the slice
-        call(kernel, &first, &last, unread, kernel.scatters() ? &scaled : unread, alpha, val, indx, pntrb, pntre,
-             b.data() + skipped, c.data() + skipped, beta);
-        expect(p.slice, kernel.scatters() ? Range{skipped, c_rows} : p.slice, every_column);
-    } else if (kernel.kind == "mmout_seq") {
-        call(kernel, &p.m, &p.n, unread, alpha, val, indx, pntrb, pntre, b.data(), &b.step, c.data(), &c.step, beta);
-        expect({0, p.m}, every_row, every_column);
-    } else {
-        bool by_rows = kernel.general() && !kernel.transposed() && kernel.layout == 'c';
-        call(kernel, &first, &last, by_rows ? unread : &p.m, by_rows ? &p.n : unread,
-             kernel.transposed() ? &p.k : unread, alpha, val, indx, pntrb, pntre, b.data(), &b.step, c.data(), &c.step,
-             beta);
-        if (by_rows) expect(p.slice, p.slice, every_column);
-        else expect({0, p.m}, p.slice.first < p.slice.end ? every_row : Range{0, 0}, p.slice);
+// One call of a kernel: its dense operands, and how they are judged afterwards. Vectors are matrices of one column.
+template <class T> struct Trial : Case<T> {
+    const Kernel& kernel;
+    int b_rows, c_rows, first, last;
+    Dense<T> b, c, before;
+
+    Trial(const Kernel& kernel, const Case<T>& asked, Random& random)
+        : Case<T>(asked),
+          kernel(kernel),
+          b_rows(kernel.transposes() ? this->m : this->k),
+          c_rows(kernel.transposes() ? this->k : this->m),
+          first(this->slice.first + 1),
+          last(this->slice.end),
+          b(b_rows, this->n, layout(), kernel.on_vectors() ? 0 : 3, random),
+          c(c_rows, this->n, layout(), kernel.on_vectors() ? 0 : 3, random),
+          before(c) {}
+
+    char layout() const { return kernel.on_vectors() ? 'f' : kernel.layout; }
+    Range whole() const { return {0, kernel.on_vectors() ? 1 : this->n}; }
+
+    // With beta zero the old result must not be read.
+    void scales() {
+        if (is_zero(this->beta)) std::fill(c.array.begin(), c.array.end(), nan_of<T>());
+        before = c;
     }
+    template <class... Arguments> void call(Arguments... arguments) {
+        layer_function<void(Arguments...)>(kernel.name)(arguments...);
+    }
+
+    // c = alpha * a * b + beta * before in these rows and columns, everything else as it was.
+    void expect_product(const Elements<Exact<T>>& a, Range rows, Range columns) {
+        std::vector<Exact<T>> sum(c.array.size());
+        std::vector<long double> size(c.array.size());
+        auto add = [&](int place, Exact<T> term) { sum[place] += term, size[place] += std::abs(term); };
+        for (auto [i, j, v] : a)
+            for (int q = columns.first; q < columns.end; ++q)
+                add(c.place(i, q), exact(this->alpha) * v * exact(b(j, q)));
+        for (int i = rows.first; i < rows.end; ++i)
+            for (int j = columns.first; j < columns.end; ++j) {
+                int place = c.place(i, j);
+                if (!is_zero(this->beta)) add(place, exact(this->beta) * exact(before(i, j)));
+                ASSERT_LE(roundings(c(i, j), sum[place], size[place]), 8) << "at " << i << ", " << j;
+            }
+        expect_rest(rows, columns);
+    }
+
+    // a * c = alpha * before in these columns, everything else as it was.
+    void expect_solution(const Elements<Exact<T>>& a, const T& alpha, Range columns) {
+        for (int q = columns.first; q < columns.end; ++q) {
+            std::vector<Exact<T>> rest(c_rows);
+            std::vector<long double> size(c_rows);
+            auto add = [&](int i, Exact<T> term) { rest[i] += term, size[i] += std::abs(term); };
+            for (int i = 0; i < c_rows; ++i) add(i, -exact(alpha) * exact(before(i, q)));
+            for (auto [i, j, v] : a) add(i, v * exact(c(j, q)));
+            for (int i = 0; i < c_rows; ++i) ASSERT_LE(roundings(T(0), rest[i], size[i]), 8) << "at " << i << ", " << q;
+        }
+        expect_rest({0, c_rows}, columns);
+    }
+
+    void expect_rest(Range rows, Range columns) {
+        std::vector<bool> written(c.array.size());
+        for (int i = rows.first; i < rows.end; ++i)
+            for (int j = columns.first; j < columns.end; ++j) written[c.place(i, j)] = true;
+        for (size_t p = 0; p < written.size(); ++p)
+            ASSERT_TRUE(written[p] || same_bits(c.array[p], before.array[p])) << "written at position " << p;
+    }
+};
+
+template <class T> void check_csr(Trial<T> t, Random& random) {
+    const Kernel& kernel = t.kernel;
+    auto stored = scattered_elements<T>(kernel, t.m, t.k, random);
+    Fenced<T> values(stored.size());
+    Fenced<int> columns(stored.size()), begins(t.m), ends(t.m);
+    const int origin = 5;  // positions are relative to the first one
+    for (int i = 0, p = 0; i < t.m; ++i) {
+        begins[i] = p + origin;
+        for (; p < int(stored.size()) && stored[p].i == i; ++p)
+            values[p] = stored[p].v, columns[p] = stored[p].j + kernel.base;
+        ends[i] = p + origin;
+    }
+    const T *alpha = &t.alpha, *beta = &t.beta, *val = values.data();
+    const int *first = &t.first, *last = &t.last, *m = &t.m, *n = &t.n, *ldb = &t.b.step, *ldc = &t.c.step;
+    const int *indx = columns.data(), *pntrb = begins.data(), *pntre = ends.data();
+    T *b = t.b.data(), *c = t.c.data();
+    Range a_rows{0, t.m}, c_rows{0, t.c_rows};
+    bool scatters = kernel.mirrors() || kernel.transposes();
+    if (!kernel.solves()) t.scales();
+
+    if (kernel.kind == "mvout_seq") {
+        t.call(m, &t.c_rows, alpha, val, indx, pntrb, pntre, b, c, beta);
+        t.expect_product(operation(kernel, stored, a_rows), c_rows, t.whole());
+    } else if (kernel.kind == "mvout_par") {
+        int skipped = kernel.is("nsun") ? t.slice.first : 0, scaled = t.c_rows - skipped;  // vectors begin at the slice
+        t.call(first, last, unread, scatters ? &scaled : unread, alpha, val, indx, pntrb, pntre, b + skipped,
+               c + skipped, beta);
+        std::erase_if(stored, [&](auto& e) { return !t.slice.has(e.i); });
+        t.expect_product(operation(kernel, stored, t.slice), scatters ? Range{skipped, t.c_rows} : t.slice, t.whole());
+    } else if (kernel.kind == "mmout_seq") {
+        t.call(m, n, unread, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta);
+        t.expect_product(operation(kernel, stored, a_rows), c_rows, t.whole());
+    } else if (kernel.kind == "mmout_par") {
+        bool by_rows = kernel.type == 'g' && !scatters && kernel.layout == 'c';
+        t.call(first, last, by_rows ? unread : m, by_rows ? n : unread, kernel.transposes() ? &t.k : unread, alpha, val,
+               indx, pntrb, pntre, b, ldb, c, ldc, beta);
+        if (by_rows) std::erase_if(stored, [&](auto& e) { return !t.slice.has(e.i); });
+        auto a = operation(kernel, stored, a_rows);
+        if (by_rows) t.expect_product(a, t.slice, t.whole());
+        else t.expect_product(a, c_rows, t.slice);
+    } else if (kernel.kind == "svout_seq") {
+        t.call(m, kernel.type == 'd' ? alpha : nullptr, val, indx, pntrb, pntre, c);
+        t.expect_solution(operation(kernel, stored, a_rows), kernel.type == 'd' ? t.alpha : T(1), t.whole());
+    } else if (kernel.kind == "smout_par") {
+        int col_base = random.whole(-2, 2);
+        for (int& column : columns) column += kernel.base ? -col_base : col_base;
+        t.call(first, last, m, n, kernel.type == 'd' ? alpha : nullptr, val, indx, pntrb, pntre, c, ldc, &col_base);
+        t.expect_solution(operation(kernel, stored, a_rows), kernel.type == 'd' ? t.alpha : T(1), t.slice);
+    } else ADD_FAILURE() << "unknown kind";
+}
+
+template <class T> void check_coo(Trial<T> t, Random& random) {
+    const Kernel& kernel = t.kernel;
+    auto stored = scattered_elements<T>(kernel, t.m, t.k, random);
+    for (size_t p = 1; p < stored.size(); ++p) std::swap(stored[p], stored[random.whole(0, int(p))]);
+    const int nnz = int(stored.size());
+    Fenced<T> values(nnz);
+    Fenced<int> rows(nnz), columns(nnz);
+    for (int p = 0; p < nnz; ++p)
+        values[p] = stored[p].v, rows[p] = stored[p].i + kernel.base, columns[p] = stored[p].j + kernel.base;
+    const T *alpha = &t.alpha, *beta = &t.beta, *val = values.data(), *no_alpha = nullptr;
+    const int *first = &t.first, *last = &t.last, *m = &t.m, *ldb = &t.b.step, *ldc = &t.c.step;
+    const int *rowind = rows.data(), *colind = columns.data();
+    const int* size = kernel.diagonal == 'u' || kernel.solves() || kernel.kind[1] == 'm' ? m : unread;
+    T *b = t.b.data(), *c = t.c.data();
+    Range every_row{0, t.m};
+    if (kernel.kind == "mmout_par") t.scales();
+    else if (!kernel.solves()) t.beta = T(1);
+
+    if (kernel.kind == "mvout_par") {
+        bool slices = kernel.mirrors() || (kernel.type == 'g' && kernel.base == 1);  // by elements
+        t.call(slices ? first : unread, slices ? last : unread, size, unread, alpha, val, rowind, colind,
+               slices ? unread : &nnz, b, c);
+        if (slices) stored = Elements<T>(&stored[0] + t.slice.first, &stored[0] + t.slice.end);
+        t.expect_product(operation(kernel, stored, every_row), every_row, t.whole());
+    } else if (kernel.kind == "mvout_seq") {
+        t.call(size, unread, alpha, val, rowind, colind, &nnz, b, c);
+        t.expect_product(operation(kernel, stored, every_row), every_row, t.whole());
+    } else if (kernel.kind == "mmout_par" && kernel.base == 1 && kernel.layout == 'c') {
+        return;  // the form with work arrays has a test of its own
+    } else if (kernel.kind == "mmout_par") {
+        t.call(first, last, m, kernel.type == 't' ? &t.k : unread, alpha, val, rowind, colind, &nnz, b, ldb, c, ldc,
+               beta);
+        t.expect_product(operation(kernel, stored, every_row), every_row, t.slice);
+    } else if (kernel.kind == "svout_seq") {
+        t.call(m, unread, no_alpha, val, rowind, colind, &nnz, unread, c);
+        t.expect_solution(operation(kernel, stored, every_row), T(1), t.whole());
+    } else if (kernel.kind == "smout_par") {
+        t.call(first, last, m, unread, no_alpha, val, rowind, colind, &nnz, c, ldc);
+        t.expect_solution(operation(kernel, stored, every_row), T(1), t.slice);
+    } else ADD_FAILURE() << "unknown kind";
+}
+
+template <class T> void check_dia(Trial<T> t, Random& random) {
+    const Kernel& kernel = t.kernel;
+    // Sizes are those of op(A); some diagonals lie outside of a small matrix.
+    std::vector<int> distances{-t.m + 1, -9, -8, 0, 7, 11, t.k - 1};
+    if (t.m == 1) distances = {-3, 0, 2};
+    const int ndiag = int(distances.size()), lval = t.m + 2;
+    Elements<T> stored;
+    Fenced<T> values((ndiag - 1) * lval + t.m);
+    std::fill(values.begin(), values.end(), nan_of<T>());
+    for (int d = 0; d < ndiag; ++d)
+        for (int i = 0; i < t.m; ++i)
+            if (int j = i + distances[d]; j >= 0 && j < t.k) {
+                stored.push_back(element<T>(kernel, i, j, random));
+                values[d * lval + i] = stored.back().v;
+            }
+    Fenced<int> idiag(distances);
+    // The diagonals of the triangle that a solve uses, and the main one, counted from 1.
+    const int main = int(std::find(distances.begin(), distances.end(), 0) - distances.begin()) + 1;
+    const int from = kernel.uses_lower() ? 1 : main + 1, to = kernel.uses_lower() ? main - 1 : ndiag;
+    const int* upper_main = kernel.diagonal == 'n' && !kernel.uses_lower() ? &main : unread;
+    const int* lower_main = kernel.diagonal == 'n' && kernel.uses_lower() ? &main : unread;
+
+    const T *alpha = &t.alpha, *val = values.data(), *no_beta = nullptr;
+    const int *first = &t.first, *last = &t.last, *ldb = &t.b.step, *ldc = &t.c.step, *n = &t.n;
+    const int *m = &t.c_rows, *k = &t.b_rows;
+    T *b = t.b.data(), *c = t.c.data();
+    auto a = operation(kernel, stored, {0, t.m});
+    Range rows{0, t.c_rows};
+    t.beta = T(1);
+
+    if (kernel.kind == "mvout_par") {
+        t.call(unread, unread, m, k, alpha, val, &lval, idiag.data(), &ndiag, b, c);
+        t.expect_product(a, rows, t.whole());
+    } else if (kernel.kind == "mmout_par") {
+        t.call(first, last, m, k, alpha, val, &lval, idiag.data(), &ndiag, b, ldb, no_beta, c, ldc);
+        t.expect_product(a, rows, t.slice);
+    } else if (kernel.kind == "svout_seq") {
+        if (kernel.type == 'd') t.call(m, val, &lval, idiag.data(), &ndiag, c);
+        else t.call(m, val, &lval, idiag.data(), c, &from, &to, upper_main, lower_main);
+        t.expect_solution(a, T(1), t.whole());
+    } else if (kernel.kind == "smout_par") {
+        t.call(first, last, m, val, &lval, idiag.data(), &ndiag, c, ldc, &from, &to, upper_main, lower_main);
+        t.expect_solution(a, T(1), t.slice);
+    } else if (kernel.kind == "smout_seq") {
+        t.call(m, n, val, &lval, idiag.data(), &ndiag, c, ldc);
+        t.expect_solution(a, T(1), t.whole());
+    } else ADD_FAILURE() << "unknown kind";
 }
 
 template <class T> void check(const Kernel& kernel) {
     Random random;
-    const int w = 64 / sizeof(T), order = 4 * w + 5, n = kernel.kind[1] == 'v' ? 1 : w + 3;
-    const int rows = kernel.general() ? order + 9 : order, sliced = kernel.kind[1] == 'v' ? order : n;
+    const int w = 64 / sizeof(T), order = 4 * w + 5, n = kernel.on_vectors() ? 1 : w + 3;
+    const int other = kernel.type == 'g' ? order + 9 : order, sliced = kernel.on_vectors() ? order : n;
     const T alpha = random.number<T>(), beta = random.number<T>();
-    for (const Case<T>& p : std::vector<Case<T>>{{order, order, n, {0, sliced}, alpha, beta},
-                                                 {order, rows, n, {1, sliced / 2}, alpha, T(0)},
-                                                 {rows, order, n, {0, sliced}, T(0), T(1)},
-                                                 {order, order, n, {sliced / 2, sliced}, alpha, T(-0.0)},
-                                                 {order, order, n, {2, 2}, alpha, beta},
-                                                 {1, 1, 1, {0, 1}, alpha, beta}}) {
-        SCOPED_TRACE(testing::Message() << kernel.name << ": " << p.m << " x " << p.k << ", " << p.n
-                                        << " columns, slice " << p.slice.first << " to " << p.slice.end << ", alpha "
-                                        << p.alpha << ", beta " << p.beta);
-        csr_product(kernel, p, random);
+    for (const Case<T>& asked : std::vector<Case<T>>{{order, order, n, {0, sliced}, alpha, beta},
+                                                     {order, other, n, {1, sliced / 2}, alpha, T(0)},
+                                                     {other, order, n, {0, sliced}, T(0), T(1)},
+                                                     {order, order, n, {sliced / 2, sliced}, alpha, T(-0.0)},
+                                                     {order, order, n, {2, 2}, alpha, beta},
+                                                     {1, 1, 1, {0, 1}, alpha, beta}}) {
+        SCOPED_TRACE(testing::Message() << kernel.name << ": " << asked.m << " x " << asked.k << ", " << asked.n
+                                        << " columns, slice " << asked.slice.first << " to " << asked.slice.end
+                                        << ", alpha " << asked.alpha << ", beta " << asked.beta);
+        Trial<T> trial(kernel, asked, random);
+        if (kernel.format == "csr") check_csr(trial, random);
+        else if (kernel.format == "coo") check_coo(trial, random);
+        else if (kernel.format == "dia") check_dia(trial, random);
+        else ADD_FAILURE() << "unknown format";
         if (testing::Test::HasFailure()) return;
     }
 }
