@@ -12,4 +12,8 @@ int orx_core_live_blocks();
 
 // Hands reports to a listener, instead of the error output: refused memory with position 0, else a wrong argument.
 void orx_core_listen(void (*listener)(const char* routine, int position));
+
+// Lets a function make the kernels of generated GEMMs: it answers a kernel for the problem of the handle, or null for
+// none. This core has no generator of its own.
+void orx_core_generate_kernels(void* (*generate)(const void* handle));
 }

@@ -4,6 +4,13 @@
 
 #include <cstdint>
 
+#include "frame/scalar.hpp"
+
+namespace orx {
+template <class T> struct jit_gemm_handle;
+struct jit_gemm_node;
+}  // namespace orx
+
 extern "C" {
 
 // Memory: a block of at least so many bytes at such an alignment, or null. Blocks of the first pair serve one call,
@@ -29,4 +36,31 @@ void orx_serv_thread_yield();
 
 // Sine and cosine of pi * x.
 void orx_serv_libm_sincospi(double x, double* sine, double* cosine);
+
+// The library's public GEMM, and the generator of kernels for one problem. The generator answers 0 for a kernel that
+// needs no handle when it is called; 2 when there is nothing to destroy; anything else with a handle, perhaps null,
+// that the caller destroys. For want of a kernel it stores the fallback.
+#define GEMM_SERVICES(p, T)                                                                                        \
+    void orx_blas_##p##gemm(const char* transa, const char* transb, const int* m, const int* n, const int* k,      \
+                            const T* alpha, const T* a, const int* lda, const T* b, const int* ldb, const T* beta, \
+                            T* c, const int* ldc);                                                                 \
+    int orx_blas_jit_##p##gemm_generate_internal(                                                                  \
+        orx::jit_gemm_handle<T>** handle, int layout, int transa, int transb, int m, int n, int k, const T* alpha, \
+        int lda, int ldb, const T* beta, int ldc, int always_2,                                                    \
+        void (*fallback)(const orx::jit_gemm_handle<T>*, const T*, const T*, T*));
+FOR_EACH_TYPE(GEMM_SERVICES)
+#undef GEMM_SERVICES
+
+// The table of generated kernels: 4096 buckets with a lock for readers and writers each, and the number of all kernels
+// with a lock of its own.
+int orx__blas_read_lock_jit_hashtable(int bucket);
+int orx__blas_read_unlock_jit_hashtable(int bucket);
+int orx__blas_write_lock_jit_hashtable(int bucket);
+int orx__blas_write_unlock_jit_hashtable(int bucket);
+int orx__blas_read_no_lock_jit_hashtable(orx::jit_gemm_node** first, int bucket);
+int orx__blas_write_jit_hashtable(orx::jit_gemm_node* first, int bucket);
+int orx__blas_lock_total_jits();
+int orx__blas_get_total_jits();
+int orx__blas_incr_number_jits(int bucket);
+int orx__blas_unlock_total_jits();
 }
