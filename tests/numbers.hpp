@@ -16,6 +16,7 @@
 namespace orx {
 
 using AllReals = testing::Types<float, double>;
+using AllComplex = testing::Types<std::complex<float>, std::complex<double>>;
 using AllTypes = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 
 // What results are computed in to judge those of T.
