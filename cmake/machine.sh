@@ -15,8 +15,10 @@ install_packages() {
 }
 
 build() {
-    cmake --preset "$1" >/dev/null
-    cmake --build --preset "$1"
+    local preset=$1
+    shift
+    cmake --preset "$preset" >/dev/null
+    cmake --build --preset "$preset" "$@"
 }
 
 # Wine's first start fills its folder and takes long: before the tests, so that none of them waits for it.

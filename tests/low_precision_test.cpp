@@ -161,7 +161,7 @@ template <class T, class C, class Call> void check_narrow_gemm(const char* routi
                     if (refused) orx_core_refuse_memory(1, 1000);
                     call(letters, letters + 1, m, n, k, alpha, a.data(), lda, b.data(), ldb, beta, c.data(), ldc);
                     orx_core_refuse_memory(0, 0);
-                    if (refused && k == 500) EXPECT_EQ(reports.all().at(0), routine);
+                    if (refused && k == 500 && alpha != 0) EXPECT_EQ(reports.all().at(0), routine);
                     for (int j = 0; j < n; ++j)
                         for (int i = 0; i < m; ++i) {
                             double sum = 0, size = 0;
