@@ -1,0 +1,717 @@
+// Sums, products, conversions and small services of the sparse family, against dense matrices. Values are small whole
+// numbers, so every result is exact and compared as it is.
+#include <numeric>
+
+#include "core/controls.hpp"
+#include "core/layer.hpp"
+#include "tests/fenced.hpp"
+#include "tests/numbers.hpp"
+
+namespace orx {
+namespace {
+
+template <class A> const void* address(const A& a) {
+    if constexpr (std::is_convertible_v<A, const void*>) return a;
+    else return &a;
+}
+template <class A> const void* address(const Fenced<A>& a) { return a.data(); }
+
+// Calls a routine of the family; numbers go by reference, as everything does there.
+template <class T, class... Args> void call(const std::string& name, const Args&... args) {
+    layer_function<void(decltype(address(args))...), T>("orx_spblas_avx512_" + name)(address(args)...);
+}
+
+template <class T> T small_number(Random& random) {
+    T a;
+    if constexpr (is_complex<T>) a = T(random.whole(-4, 4), random.whole(1, 4));
+    else a = T(random.whole(1, 4));
+    return random.whole(0, 1) ? a : -a;
+}
+
+template <class T> struct Dense {
+    int m, n;
+    std::vector<T> all = std::vector<T>(size_t(m) * n);
+
+    T& operator()(int i, int j) { return all[size_t(i) * n + j]; }
+    T operator()(int i, int j) const { return all[size_t(i) * n + j]; }
+    bool operator==(const Dense&) const = default;
+    Dense transposed(bool conjugated = false) const {
+        Dense t{n, m};
+        for (int i = 0; i < m; ++i)
+            for (int j = 0; j < n; ++j) t(j, i) = conjugated ? conj((*this)(i, j)) : (*this)(i, j);
+        return t;
+    }
+};
+
+template <class T> Dense<T> sum(const Dense<T>& a, T beta, const Dense<T>& b) {
+    Dense<T> c = a;
+    for (size_t k = 0; k < c.all.size(); ++k) c.all[k] += beta * b.all[k];
+    return c;
+}
+template <class T> Dense<T> product(const Dense<T>& a, const Dense<T>& b) {
+    Dense<T> c{a.m, b.n};
+    for (int i = 0; i < a.m; ++i)
+        for (int k = 0; k < a.n; ++k)
+            for (int j = 0; j < b.n; ++j) c(i, j) += a(i, k) * b(k, j);
+    return c;
+}
+
+enum Order { ascending, shuffled };
+
+// A matrix in compressed rows whose arrays end at unmapped pages.
+template <class T> struct Sparse {
+    int m, n, base;
+    Fenced<T> val;
+    Fenced<int> col, start;
+
+    Sparse(int m, int n, size_t entries, int base = 1)
+        : m(m), n(n), base(base), val(entries), col(entries), start(m + 1) {}
+    int entries() const { return start[m] - start[0]; }
+    bool ascends() const {
+        for (int i = 0; i < m; ++i)
+            for (int p = start[i] + 1; p < start[i + 1]; ++p)
+                if (col[p - base] <= col[p - base - 1]) return false;
+        return true;
+    }
+    Dense<T> dense() const {
+        Dense<T> a{m, n};
+        for (int i = 0; i < m; ++i)
+            for (int p = start[i]; p < start[i + 1]; ++p) a(i, col[p - base] - base) += val[p - base];
+        return a;
+    }
+};
+
+template <class T> Sparse<T> random_sparse(Random& random, int m, int n, Order order = ascending, int base = 1) {
+    std::vector<T> val;
+    std::vector<int> col, start{base};
+    for (int i = 0; i < m; ++i) {
+        for (int j = 0, density = random.whole(0, 3); j < n; ++j)
+            if (random.whole(0, 3) < density) col.push_back(j + base), val.push_back(small_number<T>(random));
+        if (order == shuffled)
+            for (int p = start.back() - base, q = int(col.size()) - 1; p < q; ++p, --q) std::swap(col[p], col[q]);
+        start.push_back(int(col.size()) + base);
+    }
+    Sparse<T> a(m, n, col.size(), base);
+    a.val = val, a.col = col, a.start = start;
+    return a;
+}
+
+template <class T> struct SparseAlgebra : testing::Test {
+    ~SparseAlgebra() {
+        orx_core_refuse_memory(0, 0);
+        EXPECT_EQ(orx_core_live_blocks(), 0);
+    }
+};
+TYPED_TEST_SUITE(SparseAlgebra, AllTypes);
+
+// --- Sorting ---
+
+TYPED_TEST(SparseAlgebra, SortKeepsTheKnownOrderOfEqualColumns) {
+    using T = TypeParam;
+    struct Case {
+        std::vector<int> before, after, places;
+    };
+    for (const Case& c : {Case{{3, 2, 1}, {1, 2, 3}, {3, 2, 1}}, Case{{2, 1, 2, 1}, {1, 1, 2, 2}, {4, 2, 1, 3}},
+                          Case{{5, 5}, {5, 5}, {2, 1}}, Case{{5, 5, 5}, {5, 5, 5}, {3, 2, 1}},
+                          Case{{1, 4, 6}, {1, 4, 6}, {1, 2, 3}}, Case{{7}, {7}, {1}}}) {
+        int n = int(c.before.size());
+        Fenced<int> start(std::vector<int>{1, n + 1}), col(c.before);
+        Fenced<T> val(n);
+        for (int k = 0; k < n; ++k) val[k] = T(k + 1);
+        call<T>("?sortrow", 1, 1, start, col, val);
+        for (int k = 0; k < n; ++k) {
+            EXPECT_EQ(col[k], c.after[k]);
+            EXPECT_EQ(val[k], T(c.places[k]));
+        }
+    }
+}
+
+TYPED_TEST(SparseAlgebra, SortTouchesTheNamedRowsInEitherBase) {
+    using T = TypeParam;
+    for (int base : {0, 1}) {
+        Fenced<int> start(std::vector<int>{base, base + 3, base + 5, base + 7}), col({9, 8, 7, 6, 5, 4, 3});
+        Fenced<T> val(std::vector<T>{1, 2, 3, 4, 5, 6, 7});
+        call<T>("?sortrow", 2, 2, start, col, val);
+        EXPECT_EQ(std::vector<int>(col.begin(), col.end()), (std::vector<int>{9, 8, 7, 5, 6, 4, 3}));
+        EXPECT_EQ(std::vector<T>(val.begin(), val.end()), (std::vector<T>{1, 2, 3, 5, 4, 6, 7}));
+    }
+}
+
+TYPED_TEST(SparseAlgebra, SortTakesLongRowsInAnyOrder) {
+    using T = TypeParam;
+    const int n = 50000;
+    std::vector<int> up(n), pipe(n), mixed(n);
+    std::iota(up.begin(), up.end(), 1);
+    for (int k = 0; k < n; ++k) pipe[k] = k < n / 2 ? 2 * k + 1 : 2 * (n - k);
+    for (int k = 0; k < n; ++k) mixed[k] = int(k * 7919ll % n) + 1;
+    std::vector<int> down(up.rbegin(), up.rend());
+    for (auto& order : {up, down, pipe, mixed}) {
+        Fenced<int> start(std::vector<int>{1, n + 1}), col(order);
+        Fenced<T> val(n);
+        for (int k = 0; k < n; ++k) val[k] = T(col[k]);
+        call<T>("?sortrow", 1, 1, start, col, val);
+        for (int k = 0; k < n; ++k) ASSERT_TRUE(col[k] == k + 1 && val[k] == T(k + 1)) << k;
+    }
+}
+
+// --- Results in compressed rows ---
+
+enum Request { everything, count, fill };
+
+// Runs an operation in all its stages. run(request, c, room, info) calls it; the answer is the finished matrix.
+template <class T, class Run> Sparse<T> in_all_stages(int m, int n, int most_entries, Run run, bool counts_are_rows) {
+    Sparse<T> counted(m, n, 0), all(m, n, most_entries);
+    int info = -7;
+    run(count, counted, 0, info);
+    EXPECT_EQ(info, 0);
+    if (counts_are_rows) {
+        counted.start[0] = 1;
+        for (int i = 0; i < m; ++i) counted.start[i + 1] += counted.start[i];
+    }
+    const int entries = counted.entries();
+    EXPECT_LE(entries, most_entries);
+    run(everything, all, most_entries, info = -7);
+    EXPECT_EQ(info, 0);
+
+    Sparse<T> filled(m, n, entries), exact(m, n, entries), tight(m, n, std::max(0, entries - 1));
+    filled.start = counted.start;
+    run(fill, filled, 0, info = -7);
+    EXPECT_EQ(info, 0);
+    run(everything, exact, entries, info = -7);
+    EXPECT_EQ(info, 0);
+    for (const Sparse<T>* same : {&filled, &exact}) {
+        EXPECT_TRUE(std::equal(all.start.begin(), all.start.end(), same->start.begin()));
+        EXPECT_TRUE(std::equal(same->col.begin(), same->col.end(), all.col.begin()));
+        EXPECT_TRUE(std::equal(same->val.begin(), same->val.end(), all.val.begin()));
+    }
+    if (entries) {  // one entry too few is noticed in the last row that has any, and nothing is written beyond the room
+        run(everything, tight, entries - 1, info = -7);
+        int last = m;
+        while (all.start[last - 1] == all.start[last]) --last;
+        EXPECT_EQ(info, last);
+        EXPECT_TRUE(std::equal(all.start.begin(), all.start.begin() + last, tight.start.begin()));
+    }
+    return exact;
+}
+
+TYPED_TEST(SparseAlgebra, Sums) {
+    using T = TypeParam;
+    Random random;
+    const T beta = small_number<T>(random);
+    for (auto [m, n] : {std::pair(1, 1), {5, 9}, {9, 5}, {20, 20}, {0, 3}})
+        for (Order order : {ascending, shuffled}) {
+            SCOPED_TRACE(testing::Message() << m << " x " << n << " order " << order);
+            const int sort = order == shuffled ? 3 : 0;
+            auto a = random_sparse<T>(random, m, n, order), b = random_sparse<T>(random, m, n, order);
+            auto bt = random_sparse<T>(random, n, m, order);
+            auto c = in_all_stages<T>(
+                m, n, m * n,
+                [&](int request, Sparse<T>& c, int room, int& info) {
+                    call<T>("?mcsradd_notr", 1, m, request, sort, a.val, a.col, a.start, beta, b.val, b.col, b.start,
+                            c.val, c.col, c.start, room, &info);
+                },
+                true);
+            EXPECT_EQ(c.dense(), sum(a.dense(), beta, b.dense()));
+            EXPECT_TRUE(c.ascends() && a.ascends() && b.ascends());
+            for (int conjugate : {0, 1})
+                for (int block : {1, 3, 100}) {
+                    auto c = in_all_stages<T>(
+                        m, n, m * n,
+                        [&](int request, Sparse<T>& c, int room, int& info) {
+                            call<T>("?mcsradd_tr", conjugate, m, n, request, sort, a.val, a.col, a.start, beta, bt.val,
+                                    bt.col, bt.start, c.val, c.col, c.start, room, block, &info);
+                        },
+                        true);
+                    EXPECT_EQ(c.dense(), sum(a.dense(), beta, bt.dense().transposed(conjugate)));
+                    EXPECT_TRUE(c.ascends());
+                }
+        }
+}
+
+TYPED_TEST(SparseAlgebra, Products) {
+    using T = TypeParam;
+    Random random;
+    for (auto [m, k, n] : {std::tuple(1, 1, 1), {6, 10, 13}, {20, 3, 7}, {7, 30, 2}, {4, 0, 3}, {0, 4, 3}}) {
+        SCOPED_TRACE(testing::Message() << m << " " << k << " " << n);
+        auto a = random_sparse<T>(random, m, k), b = random_sparse<T>(random, k, n, shuffled);
+        auto c = in_all_stages<T>(
+            m, n, m * n,
+            [&](int request, Sparse<T>& c, int room, int& info) {
+                call<T>("?mcsr_notr", 1, m, n, request, 0, a.val, a.col, a.start, b.val, b.col, b.start, c.val, c.col,
+                        c.start, room, 0, 0, &info);
+            },
+            true);
+        EXPECT_EQ(c.dense(), product(a.dense(), b.dense()));
+
+        auto right = random_sparse<T>(random, m, n, shuffled);
+        for (int conjugate : {0, 1, 2})
+            for (int block : {1, 4, 50}) {
+                auto expected = product(a.dense().transposed(conjugate == 1), right.dense());
+                int blocks = 7;
+                for (int sort : {-1, 0, 3, 4}) {
+                    auto c = in_all_stages<T>(
+                        k, n, k * n,
+                        [&](int request, Sparse<T>& c, int room, int& info) {
+                            call<T>("?multcsr_trom", conjugate, m, k, n, request, sort, block, a.val, a.col, a.start,
+                                    right.val, right.col, right.start, c.val, c.col, c.start, room, &blocks, &info);
+                        },
+                        false);
+                    EXPECT_EQ(c.dense(), expected);
+                    EXPECT_TRUE(c.ascends() || sort < 0 || sort > 3);
+                }
+                EXPECT_EQ(blocks, std::min(7, k / block));
+
+                Sparse<T> c(k, n, k * n);
+                int info = -7;
+                call<T>("?multcsr_tr", conjugate, m, k, n, 0, block, a.val, a.col, a.start, right.val, right.col,
+                        right.start, c.val, c.col, c.start, k * n, &info);
+                EXPECT_EQ(info, 0);
+                EXPECT_EQ(c.dense(), product(a.dense().transposed(conjugate != 0), right.dense()));
+                EXPECT_TRUE(c.ascends());
+            }
+    }
+}
+
+TYPED_TEST(SparseAlgebra, ProductsOfSingleRowRanges) {
+    using T = TypeParam;
+    Random random;
+    const int m = 9, n = 8;
+    auto a = random_sparse<T>(random, m, 7), b = random_sparse<T>(random, 7, n);
+    Sparse<T> whole(m, n, m * n);
+    int info;
+    call<T>("?mcsr_notr", 1, m, n, 1, 0, a.val, a.col, a.start, b.val, b.col, b.start, nullptr, nullptr, whole.start,
+            nullptr, 0, 0, &info);
+    whole.start[0] = 1;
+    for (int i = 0; i < m; ++i) whole.start[i + 1] += whole.start[i];
+    for (auto [first, last] : {std::pair(6, 9), {1, 2}, {3, 5}, {4, 3}})
+        call<T>("?mcsr_notr", first, last, n, 2, 0, a.val, a.col, a.start, b.val, b.col, b.start, whole.val, whole.col,
+                whole.start, nullptr, 0, 0, &info);
+    EXPECT_EQ(whole.dense(), product(a.dense(), b.dense()));
+}
+
+TYPED_TEST(SparseAlgebra, ProductLeavesOutWhatCancels) {
+    using T = TypeParam;
+    // (1 1)^T (1 2; -1 nan): the first entry cancels, the second is no number.
+    Fenced<T> a(std::vector<T>{1, 1}), b(std::vector<T>{1, 2, -1, nan_of<T>()}), c(2);
+    Fenced<int> ja({1, 1}), ia({1, 2, 3}), jb({1, 2, 1, 2}), ib({1, 3, 5}), jc(2), ic(2);
+    int info;
+    auto run = [&](int request, const void* room) {
+        call<T>("?multcsr_tr", 0, 2, 1, 2, request, 1, a, ja, ia, b, jb, ib, c, jc, ic, room, &info);
+    };
+    run(1, nullptr);
+    EXPECT_EQ(ic[1], 3);  // the count goes by the structure
+    for (int request : {2, 0}) {
+        int room = 1;
+        run(request, &room);
+        EXPECT_EQ(info, 0);
+        EXPECT_EQ(ic[1], 2);
+        EXPECT_EQ(jc[0], 2);
+        EXPECT_NE(c[0], c[0]);
+    }
+    run(0, nullptr);  // no room at all
+    EXPECT_EQ(info, 1);
+}
+
+TYPED_TEST(SparseAlgebra, DenseProducts) {
+    using T = TypeParam;
+    Random random;
+    const int m = 20, k = 17, n = 33, ld = m + 2;
+    auto a = random_sparse<T>(random, m, k, shuffled), b = random_sparse<T>(random, k, n, shuffled);
+    auto at = random_sparse<T>(random, k, m, shuffled);
+    for (int conjugate : {0, 2})
+        for (bool transposed : {false, true}) {
+            auto expected = transposed
+                                ? product(at.dense().transposed(conjugate), b.dense())
+                                : product(conjugate ? a.dense().transposed(true).transposed() : a.dense(), b.dense());
+            Fenced<T> c(std::vector<T>(ld * n - 2, nan_of<T>()));
+            const int first = transposed ? 1 : 4, last = transposed ? m : 18;
+            if (transposed)
+                call<T>("?csrmultd_ker_t", conjugate, k, m, n, at.val, at.col, at.start, b.val, b.col, b.start, c, ld);
+            else
+                call<T>("?csrmultd_ker", conjugate, first, last, n, a.val, a.col, a.start, b.val, b.col, b.start, c,
+                        ld);
+            for (int j = 0; j < n; ++j)
+                for (int i = 0; i < ld && i + j * ld < ld * n - 2; ++i)
+                    if (i + 1 >= first && i + 1 <= last) EXPECT_EQ(c[i + j * ld], expected(i, j));
+                    else EXPECT_NE(c[i + j * ld], c[i + j * ld]);  // outside the rows asked for
+        }
+}
+
+TYPED_TEST(SparseAlgebra, RefusedMemoryIsReported) {
+    using T = TypeParam;
+    Random random;
+    const int n = 6;
+    auto a = random_sparse<T>(random, n, n);
+    a.start = random_sparse<T>(random, n, n).start;
+    a = random_sparse<T>(random, n, n);
+    Sparse<T> c(n, n, n * n);
+    const T beta = 1;
+    int blocks = 1, info;
+    auto refused = [&](auto run) {
+        for (int request = 1;; ++request) {
+            info = 0;
+            orx_core_refuse_memory(request, 1);
+            run();
+            if (orx_core_memory_requests() < request) break;
+            EXPECT_LT(info, 0) << request;
+        }
+        EXPECT_EQ(info, 0);
+    };
+    refused([&] {
+        call<T>("?mcsradd_tr", 0, n, n, 0, 0, a.val, a.col, a.start, beta, a.val, a.col, a.start, c.val, c.col, c.start,
+                n * n, n, &info);
+    });
+    refused([&] {
+        call<T>("?multcsr_trom", 0, n, n, n, 0, 0, n, a.val, a.col, a.start, a.val, a.col, a.start, c.val, c.col,
+                c.start, n * n, &blocks, &info);
+    });
+    refused([&] {
+        call<T>("?multcsr_tr", 0, n, n, n, 0, n, a.val, a.col, a.start, a.val, a.col, a.start, c.val, c.col, c.start,
+                n * n, &info);
+    });
+}
+
+// --- Conversions ---
+
+using Job = Fenced<int>;
+
+TYPED_TEST(SparseAlgebra, ColumnsAndBack) {
+    using T = TypeParam;
+    Random random;
+    for (int n : {0, 1, 9, 40})
+        for (auto [base, other] : {std::pair(0, 0), {0, 1}, {1, 0}, {1, 1}}) {
+            auto a = random_sparse<T>(random, n, n, shuffled, base);
+            Sparse<T> columns(n, n, a.entries(), other), back(n, n, a.entries(), base);
+            int info = -7;
+            call<T>("orx_?csrcsc", Job({0, base, other, 0, 0, 1}), n, a.val, a.col, a.start, columns.val, columns.col,
+                    columns.start, &info);
+            EXPECT_EQ(info, 0);
+            EXPECT_EQ(columns.dense(), a.dense().transposed());
+            call<T>("orx_?csrcsc", Job({1, base, other, 0, 0, 1}), n, back.val, back.col, back.start, columns.val,
+                    columns.col, columns.start, &info);
+            EXPECT_EQ(back.dense(), a.dense());
+            EXPECT_TRUE(columns.ascends() && back.ascends());
+            call<T>("orx_?csrcsc", Job({0, base, other, 0, 0, 0}), n, nullptr, a.col, a.start, nullptr, columns.col,
+                    columns.start, &info);
+            EXPECT_TRUE(columns.ascends());
+        }
+}
+
+TYPED_TEST(SparseAlgebra, CoordinatesAndBack) {
+    using T = TypeParam;
+    Random random;
+    for (int n : {0, 1, 12})
+        for (auto [base, other] : {std::pair(0, 1), {1, 0}, {1, 1}}) {
+            auto a = random_sparse<T>(random, n, 2 * n, shuffled, base);
+            const int entries = a.entries();
+            Fenced<T> val(entries);
+            Fenced<int> row(entries), col(entries);
+            int nnz = -7, info = -7;
+            auto convert = [&](Job job, Sparse<T>& a) {
+                call<T>("orx_?csrcoo", job, n, a.val, a.col, a.start, &nnz, val, row, col, &info);
+                return info;
+            };
+            EXPECT_EQ(convert(Job({0, base, other, 0, entries - 1, 3}), a), 1);
+            EXPECT_EQ(convert(Job({0, base, other, 0, entries, 0}), a), 2);
+            EXPECT_EQ(nnz, -7);
+            EXPECT_EQ(convert(Job({0, base, other, 0, entries, 3}), a), 0);
+            EXPECT_EQ(nnz, entries);
+            Dense<T> sum{n, 2 * n};
+            for (int k = 0; k < nnz; ++k) sum(row[k] - other, col[k] - other) += val[k];
+            EXPECT_EQ(sum, a.dense());
+
+            for (int k = 0; k < nnz / 2; ++k) {  // any order will do for the way back
+                int from = random.whole(0, nnz - 1);
+                std::swap(val[k], val[from]), std::swap(row[k], row[from]), std::swap(col[k], col[from]);
+            }
+            Sparse<T> back(n, 2 * n, entries, base), pointers(n, 2 * n, 0, base);
+            EXPECT_EQ(convert(Job({2, base, other, 0, 0, 0}), back), 0);
+            EXPECT_EQ(back.dense(), a.dense());
+            EXPECT_TRUE(back.ascends());
+            EXPECT_EQ(convert(Job({1, base, other, 0, 0, 0}), back), 0);
+            EXPECT_EQ(back.dense(), a.dense());
+            convert(Job({2, base, other, 0, 0, 1}), pointers);
+            EXPECT_TRUE(std::equal(pointers.start.begin(), pointers.start.end(), a.start.begin()));
+            convert(Job({2, base, other, 0, 0, 2}), back);  // as they come
+            for (int k = 0; k < nnz; ++k) EXPECT_TRUE(back.val[k] == val[k] && back.col[k] - base == col[k] - other);
+        }
+}
+
+TYPED_TEST(SparseAlgebra, DiagonalsAndBack) {
+    using T = TypeParam;
+    Random random;
+    for (int m : {0, 1, 5, 20})
+        for (auto [base, rest_base] : {std::pair(0, 1), {1, 0}}) {
+            auto a = random_sparse<T>(random, m, m, shuffled, base);
+            const int most = std::max(0, 2 * m - 1), ld = m + 3;
+            Fenced<T> val(std::vector<T>(most * ld, nan_of<T>()));
+            Fenced<int> distance(most);
+            int count = -7, info = -7;
+            Sparse<T> rest(m, m, a.entries(), rest_base), back(m, m, a.entries(), base), none(m, m, 0, rest_base);
+            auto convert = [&](Job job, Sparse<T>& a, Sparse<T>& rest) {
+                call<T>("orx_?csrdia", job, m, a.val, a.col, a.start, val, ld, distance, &count, rest.val, rest.col,
+                        rest.start, &info);
+            };
+            convert(Job({0, base, rest_base, 0, 0, 11}), a, none);
+            EXPECT_EQ(none.entries(), 0);
+            for (int d = 1; d < count; ++d) {
+                auto entries = [&](int d) {
+                    int found = 0;
+                    for (int i = 0; i < m; ++i) {
+                        int j = i + distance[d];
+                        found += j >= 0 && j < m && a.dense()(i, j) != T(0);
+                    }
+                    return found;
+                };
+                EXPECT_TRUE(entries(d) < entries(d - 1) ||
+                            (entries(d) == entries(d - 1) && distance[d] > distance[d - 1]));
+            }
+            convert(Job({1, base, rest_base, 0, 0, 0}), back, none);
+            EXPECT_EQ(back.dense(), a.dense());
+
+            if (m < 5) continue;  // some diagonals of the caller's choice, one twice, one outside; the rest stays apart
+            distance = std::vector<int>(most), count = 4;
+            distance[0] = 0, distance[1] = -2, distance[2] = 0, distance[3] = m;
+            for (bool in_place : {false, true}) {
+                Sparse<T> source = a;
+                if (in_place) convert(Job({0, base, base, 0, 0, 1}), source, source), rest = source, rest.base = base;
+                else convert(Job({0, base, rest_base, 0, 0, 1}), source, rest);
+                auto left = rest.dense();
+                for (int i = 0; i < m; ++i)
+                    for (int d : {0, 1, 2}) {
+                        int j = i + distance[d];
+                        T expected = d == 2 || j < 0 ? T(0) : a.dense()(i, j);
+                        EXPECT_EQ(val[i + d * ld], expected);
+                        if (d != 2 && j >= 0) left(i, j) += expected;
+                    }
+                EXPECT_EQ(left, a.dense());
+            }
+            orx_core_refuse_memory(1, 1);
+            convert(Job({0, base, rest_base, 0, 0, 1}), a, rest);
+            EXPECT_EQ(info, -1);
+        }
+}
+
+TYPED_TEST(SparseAlgebra, SkylineAndBack) {
+    using T = TypeParam;
+    Random random;
+    for (int m : {0, 1, 4, 15})
+        for (int upper : {0, 1})
+            for (auto [base, other] : {std::pair(0, 1), {1, 0}}) {
+                auto a = random_sparse<T>(random, m, m, shuffled, base);  // the first column may come last
+                Dense<T> triangle = a.dense();
+                int size = 0;
+                for (int k = 0; k < m; ++k) {
+                    int first = k;
+                    for (int l = 0; l < k; ++l) {
+                        (upper ? triangle(k, l) : triangle(l, k)) = T(0);
+                        if ((upper ? triangle(l, k) : triangle(k, l)) != T(0)) first = std::min(first, l);
+                    }
+                    size += k - first + 1;
+                }
+                Fenced<T> val(std::vector<T>(size, nan_of<T>()));
+                Fenced<int> start(m + 1);
+                int info = -7;
+                auto convert = [&](Job job, Sparse<T>& a) {
+                    call<T>("orx_?csrsky", job, m, a.val, a.col, a.start, val, start, &info);
+                };
+                convert(Job({0, base, other, upper, 0, 1}), a);
+                EXPECT_EQ(start[0], other);
+                EXPECT_EQ(start[m] - start[0], size);
+                EXPECT_EQ(info, -7);
+                convert(Job({0, base, other, upper, size - 1, 0}), a);
+                EXPECT_EQ(info, 1);
+                convert(Job({0, base, other, upper, size, 0}), a);
+                EXPECT_EQ(info, 0);
+                Sparse<T> back(m, m, a.entries(), base);
+                convert(Job({1, base, other, upper, 0, 0}), back);
+                EXPECT_EQ(back.dense(), triangle);
+                EXPECT_TRUE(back.ascends());
+            }
+}
+
+TYPED_TEST(SparseAlgebra, SkylineTooLongToCountIsRefused) {
+    using T = TypeParam;
+    const int m = 100000;  // a full first column: 5 10^9 elements
+    Sparse<T> a(m, m, m);
+    std::fill(a.col.begin(), a.col.end(), 1);
+    std::iota(a.start.begin(), a.start.end(), 1);
+    Fenced<int> start(m + 1);
+    int info = 0;
+    call<T>("orx_?csrsky", Job({0, 1, 1, 0, 1000, 0}), m, a.val, a.col, a.start, nullptr, start, &info);
+    EXPECT_EQ(info, 1);
+}
+
+TYPED_TEST(SparseAlgebra, BlocksAndBack) {
+    using T = TypeParam;
+    Random random;
+    for (int m : {0, 1, 6, 17})
+        for (int size : {1, 2, 3, 7})
+            for (auto [base, other] : {std::pair(0, 1), {1, 0}}) {
+                auto a = random_sparse<T>(random, m, m, shuffled, base);
+                const int rows = (m + size - 1) / size, step = size * size + 1;
+                int blocks = -7, info = -7;
+                auto convert = [&](Job job, int m, int size, int step, Sparse<T>& a, T* val, int* col, int* start) {
+                    call<T>("orx_?csrbsr", job, m, size, step, a.val, a.col, a.start, val, col, start, &info);
+                    return info;
+                };
+                EXPECT_EQ(convert(Job({0, base, other, 0, 0, 1}), m, 0, 1, a, nullptr, nullptr, nullptr), 1);
+                EXPECT_EQ(convert(Job({0, base, other, 0, 0, 1}), m, size, step - 2, a, nullptr, nullptr, nullptr), 2);
+                EXPECT_EQ(convert(Job({0, base, other, 0, 0, -1}), m, size, step, a, nullptr, nullptr, &blocks), 0);
+                Fenced<T> val(std::vector<T>(std::max(0, blocks * step - 1), nan_of<T>()));
+                Fenced<int> col(blocks), start(rows + 1), structure(blocks);
+                convert(Job({0, base, other, 0, 0, 0}), m, size, step, a, nullptr, structure.data(), start.data());
+                EXPECT_EQ(start[rows] - start[0], blocks);
+                convert(Job({0, base, other, 0, 0, 1}), m, size, step, a, val.data(), col.data(), start.data());
+                EXPECT_TRUE(std::equal(col.begin(), col.end(), structure.begin()));
+                for (int k = 0; k < blocks - 1; ++k) EXPECT_NE(val[k * step + step - 1], val[k * step + step - 1]);
+
+                for (int drop_zeros : {0, 1}) {
+                    const int entries = drop_zeros ? a.entries() : blocks * size * size;
+                    Sparse<T> back(rows * size, rows * size, entries, base);
+                    EXPECT_EQ(convert(Job({1, base, other, drop_zeros, 0, 1}), rows, size, step, back, val.data(),
+                                      col.data(), start.data()),
+                              0);
+                    EXPECT_EQ(back.entries(), entries);
+                    auto found = back.dense(), expected = a.dense();
+                    for (int i = 0; i < m; ++i)
+                        for (int j = 0; j < m; ++j) EXPECT_EQ(found(i, j), expected(i, j));
+                }
+            }
+}
+
+TYPED_TEST(SparseAlgebra, DenseAndBack) {
+    using T = TypeParam;
+    Random random;
+    for (auto [m, n] : {std::pair(0, 3), {3, 0}, {1, 1}, {5, 12}, {12, 5}})
+        for (int by_columns : {0, 1})
+            for (int part : {0, 1, 2})
+                for (int base : {0, 1}) {
+                    SCOPED_TRACE(testing::Message() << m << " x " << n << " part " << part);
+                    const int ld = (by_columns ? m : n) + 2;
+                    Fenced<T> dense(std::vector<T>(std::max(0, (by_columns ? n : m) * ld - 2), nan_of<T>()));
+                    auto at = [&](int i, int j) -> T& { return dense[by_columns ? i + j * ld : i * ld + j]; };
+                    auto inside = [&](int i, int j) { return part == 2 || (part == 0 ? j <= i : j >= i); };
+                    auto source = random_sparse<T>(random, m, n).dense();
+                    int entries = 0, last = 0, info;
+                    for (int i = 0; i < m; ++i)
+                        for (int j = 0; j < n; ++j) {
+                            at(i, j) = source(i, j) == T(0) ? T(-0.0) : source(i, j);
+                            if (source(i, j) != T(0) && inside(i, j)) ++entries, last = i + 1;
+                        }
+                    Sparse<T> a(m, n, entries, base), counted(m, n, 0, base);
+                    auto convert = [&](Job job, Sparse<T>& a) {
+                        call<T>("orx_?dnscsr", job, m, n, dense, ld, a.val, a.col, a.start, &info);
+                        return info;
+                    };
+                    EXPECT_EQ(convert(Job({0, by_columns, base, part, 0, 0}), counted), 0);
+                    EXPECT_EQ(counted.entries(), entries);
+                    if (entries) {
+                        EXPECT_EQ(convert(Job({0, by_columns, base, part, entries - 1, 1}), a), last);
+                    }
+                    for (int room : {-1, entries}) EXPECT_EQ(convert(Job({0, by_columns, base, part, room, 1}), a), 0);
+                    EXPECT_TRUE(a.ascends());
+
+                    for (int i = 0; i < m; ++i)
+                        for (int j = 0; j < n; ++j) at(i, j) = T(9);
+                    EXPECT_EQ(convert(Job({1, by_columns, base, part, 0, 0}), a), 0);
+                    for (int i = 0; i < m; ++i)
+                        for (int j = 0; j < n; ++j) EXPECT_EQ(at(i, j), inside(i, j) ? source(i, j) : T(9));
+                    if (!entries) continue;
+                    a.col[entries - 1] = n + base;  // a column that does not exist
+                    EXPECT_EQ(convert(Job({1, by_columns, base, part, 0, 0}), a), last);
+                }
+}
+
+// --- Services ---
+
+TYPED_TEST(SparseAlgebra, MatrixUpdate) {
+    using T = TypeParam;
+    Random random;
+    const int m = 19, n = 3, lda = 21, ldb = 20;
+    for (T alpha : {T(-0.0), T(1), small_number<T>(random)}) {
+        Fenced<T> a(lda * n - 2), b(ldb * n - 1);
+        for (T& x : a) x = small_number<T>(random);
+        for (T& x : b) x = is_zero(alpha) ? nan_of<T>() : small_number<T>(random);
+        const Fenced<T> before = b;
+        call<T>("?matcopy", m, n, b, ldb, a, lda, alpha);
+        for (int j = 0; j < n; ++j) {
+            for (int i = 0; i < m; ++i)
+                EXPECT_EQ(b[i + j * ldb],
+                          is_zero(alpha) ? a[i + j * lda] : alpha * before[i + j * ldb] + a[i + j * lda]);
+            if (j < n - 1) {
+                EXPECT_TRUE(same_bits(b[m + j * ldb], before[m + j * ldb]));
+            }
+        }
+        call<T>("?matcopy", -1, n, b, ldb, a, lda, alpha);
+        call<T>("?matcopy", m, 0, b, ldb, a, lda, alpha);
+    }
+}
+
+TYPED_TEST(SparseAlgebra, Scalars) {
+    using T = TypeParam;
+    T x = nan_of<T>();
+    int flag = -7;
+    call<T>("?zerocheck", &x, &flag);
+    EXPECT_EQ(flag, 1);
+    call<T>("?ones", &x);
+    EXPECT_EQ(x, T(1));
+    call<T>("?neones", &x);
+    EXPECT_EQ(x, T(-1));
+    Fenced<T> zeros(std::vector<T>(5, T(3)));
+    call<T>("?zeros", zeros, 0);
+    EXPECT_EQ(zeros[0], T(3));
+    call<T>("?zeros", zeros, 4);
+    EXPECT_TRUE(same_bits(zeros[3], T()));
+    EXPECT_EQ(zeros[4], T(3));
+    call<T>("?neones", zeros);
+    EXPECT_TRUE(std::signbit(std::real(zeros[0])));
+    call<T>("?zerocheck", zeros, &flag);
+    EXPECT_EQ(flag, 0);
+}
+
+TYPED_TEST(SparseAlgebra, PartialSums) {
+    using T = TypeParam;
+    Random random;
+    for (int n : {1, 3, 17, 99, 103}) {
+        const int parts = 4, segments = 5;
+        std::vector<Fenced<T>> arrays;
+        for (int k = 0; k < parts; ++k) {
+            arrays.emplace_back(size_t(segments * n));
+            for (T& x : arrays.back()) x = small_number<T>(random);
+        }
+        std::vector<const T*> list;
+        for (auto& array : arrays) list.push_back(array.data());
+        Fenced<T> y(n);
+        call<T>("?split_par", 1, n, segments + 1, n, arrays[0], y);
+        for (int i = 0; i < n; ++i)
+            EXPECT_EQ(y[i], arrays[0][i] + arrays[0][i + n] + arrays[0][i + 2 * n] + arrays[0][i + 3 * n] +
+                                arrays[0][i + 4 * n]);
+        call<T>("?split_par", n, n, 2, n, arrays[1], y);  // the last entry only
+        call<T>("?split_par", 1, n, 1, n, arrays[1], y);  // nothing
+        const Fenced<T> before = y;
+        call<T>("?split_syml_par", parts, n, 2, nullptr, list.data(), y);  // the second to the one before the last
+        for (int i = 0; i < n; ++i) EXPECT_EQ(y[i], before[i] + arrays[1][n + i] + arrays[2][n + i]);
+        const Fenced<T> between = y;
+        call<T>("?split_symu_par", n, n, 3, nullptr, list.data(), y);  // segments fall, the first array is left out
+        for (int i = 0; i < n; ++i)
+            EXPECT_EQ(y[i], between[i] + arrays[1][2 * n + i] + arrays[2][n + i] + arrays[3][i]);
+    }
+}
+
+TEST(SparseMemory, GivesNothingForNothing) {
+    orx_core_refuse_memory(0, 0);
+    auto take = layer_function<void*(const unsigned*)>("orx_spblas_avx512_spmalloc");
+    auto give_back = layer_function<void(void**)>("orx_spblas_avx512_spfree");
+    unsigned none = 0, some = 100;
+    EXPECT_EQ(take(&none), nullptr);
+    EXPECT_EQ(orx_core_memory_requests(), 0);
+    void* block = take(&some);
+    EXPECT_EQ(uintptr_t(block) % 128, 0u);
+    give_back(&block);
+    EXPECT_NE(block, nullptr);
+    EXPECT_EQ(orx_core_live_blocks(), 0);
+}
+
+}  // namespace
+}  // namespace orx
