@@ -105,6 +105,13 @@ template <class V> ORX_INLINE Mask mask_of(const V& comparison) {
     }
 }
 
+// a in the lanes of the mask, b in the others. The compiler folds it into the arithmetic that made a.
+template <class V> ORX_INLINE V select(Mask mask, const V& a, const V& b) {
+    if constexpr (wide_double<V>) return _mm512_mask_blend_pd(__mmask8(mask), b, a);
+    else if constexpr (wide_float<V>) return _mm512_mask_blend_ps(__mmask16(mask), b, a);
+    else return each_lane<V>([&](int i) { return mask >> i & 1 ? a[i] : b[i]; });
+}
+
 // a * b + c with one rounding. The compiler folds a sign into it: fma(a, b, -c), fma(-a, b, c).
 template <class V> ORX_INLINE V fma(const V& a, const V& b, const V& c) {
     if constexpr (wide_double<V>) return _mm512_fmadd_pd(a, b, c);
@@ -145,6 +152,12 @@ template <class V, class Index> ORX_INLINE V permute(const V& a, const V& b, Ind
         return __builtin_shufflevector(a, b, std::integral_constant<int, index(I)>::value...);
     }
     (std::make_integer_sequence<int, width<V>>());
+}
+
+// Lane i everywhere; with a unit of 2, lanes i and i + 1 in turn.
+template <int Unit = 1, class V> ORX_INLINE V spread(const V& a, int i) {
+    using Index = vec<std::conditional_t<sizeof(lane<V>) == 4, int, long long>, width<V>>;
+    return __builtin_shuffle(a, each_lane<Index>([=](int l) { return i + l % Unit; }));
 }
 
 // Interleaved pairs, such as complex numbers: (a0, a1, ...) becomes (a1, a0, ...), (a0, a0, ...) and (a1, a1, ...).

@@ -124,12 +124,19 @@ template <class T, class Wanted> double distance(const Dense<T>& result, const D
     return largest;
 }
 
+// The requests for memory that the core refuses in every call.
+struct {
+    int from, count;
+} refused;
+
 // Calls a member of the family, which takes every argument by reference.
 template <class X> const void* by_reference(const X& argument) { return &argument; }
 template <class X> const void* by_reference(X* array) { return array; }
 template <class T, class... Arguments> void call(const std::string& operation, const Arguments&... arguments) {
     auto function = layer_function<void(decltype(by_reference(arguments))...), T>("orx_blas_avx512_x?" + operation);
+    orx_core_refuse_memory(refused.from, refused.count);
     function(by_reference(arguments)...);
+    EXPECT_EQ(orx_core_live_blocks(), 0);
 }
 
 // --- Every operation, shape and option
@@ -137,12 +144,15 @@ template <class T, class... Arguments> void call(const std::string& operation, c
 struct Shape {
     int order, other;
 };
-constexpr Shape shapes[] = {{1, 1},  {1, 7},  {3, 4},    {5, 17}, {7, 7},   {9, 9},    {10, 200},
-                            {11, 1}, {13, 7}, {17, 400}, {31, 9}, {129, 1}, {130, 33}, {400, 5}};
-
 template <class T> struct Level3 : testing::Test {
     Random random;
     T alpha = random.number<T>(), beta = random.number<T>();
+    std::vector<Shape> shapes{{1, 1},  {1, 7},  {3, 4},    {5, 17}, {7, 7},   {9, 9},    {10, 200},
+                              {11, 1}, {13, 7}, {17, 400}, {31, 9}, {129, 1}, {130, 33}, {400, 5}};
+
+    void symmetric_products();
+    void rank_updates();
+    void triangles();
 };
 TYPED_TEST_SUITE(Level3, AllTypes);
 
@@ -151,28 +161,26 @@ template <class T> std::vector<std::string> operations(std::string symmetric, st
     return {symmetric};
 }
 
-TYPED_TEST(Level3, SymmetricProducts) {
-    using T = TypeParam;
+template <class T> void Level3<T>::symmetric_products() {
     for (auto& name : operations<T>("symm", "hemm"))
         for (auto [order, other] : shapes)
             for (char side : {'L', 'R'})
                 for (char uplo : {'U', 'L'}) {
                     SCOPED_TRACE(testing::Message() << name << side << uplo << " " << order << " " << other);
                     int m = side == 'L' ? order : other, n = side == 'L' ? other : order;
-                    Symmetric<T> a(this->random, order, uplo, name == "hemm");
-                    auto b = random_matrix<T>(this->random, m, n), c = random_matrix<T>(this->random, m, n), before = c;
+                    Symmetric<T> a(random, order, uplo, name == "hemm");
+                    auto b = random_matrix<T>(random, m, n), c = random_matrix<T>(random, m, n), before = c;
                     auto product = side == 'L' ? a.whole * dense(b) : dense(b) * a.whole;
-                    auto expected = this->alpha * product;
-                    expected += this->beta * dense(c);
-                    call<T>(name, side, uplo, m, n, this->alpha, a.triangle.data(), *a.triangle.ld(), b.data(), *b.ld(),
-                            this->beta, c.data(), *c.ld());
+                    auto expected = alpha * product;
+                    expected += beta * dense(c);
+                    call<T>(name, side, uplo, m, n, alpha, a.triangle.data(), *a.triangle.ld(), b.data(), *b.ld(), beta,
+                            c.data(), *c.ld());
                     EXPECT_LE(distance(dense(c), expected, everywhere), order + 8);
                     EXPECT_TRUE(c.survives(before, everywhere));
                 }
 }
 
-TYPED_TEST(Level3, RankUpdates) {
-    using T = TypeParam;
+template <class T> void Level3<T>::rank_updates() {
     using Real = real_of<T>;
     for (auto& name : operations<T>("syrk", "herk"))
         for (int terms : {1, 2})
@@ -183,10 +191,9 @@ TYPED_TEST(Level3, RankUpdates) {
                         bool hermitian = name == "herk";
                         char mirrored = hermitian ? 'C' : 'T';
                         int rows = trans == 'N' ? n : k, columns = trans == 'N' ? k : n;
-                        auto a = random_matrix<T>(this->random, rows, columns);
-                        auto b = terms == 2 ? random_matrix<T>(this->random, rows, columns) : a;
-                        BlasMatrix<T> c(n, n, in_triangle(uplo),
-                                        [&](int, int) { return this->random.template number<T>(); });
+                        auto a = random_matrix<T>(random, rows, columns);
+                        auto b = terms == 2 ? random_matrix<T>(random, rows, columns) : a;
+                        BlasMatrix<T> c(n, n, in_triangle(uplo), [&](int, int) { return random.number<T>(); });
                         auto before = c;
 
                         // op(A) op(B)', then op(B) op(A)' with the other alpha.
@@ -219,8 +226,7 @@ TYPED_TEST(Level3, RankUpdates) {
                     }
 }
 
-TYPED_TEST(Level3, Triangles) {
-    using T = TypeParam;
+template <class T> void Level3<T>::triangles() {
     for (auto [order, other] : shapes)
         for (char side : {'L', 'R'})
             for (char uplo : {'U', 'L'})
@@ -229,16 +235,16 @@ TYPED_TEST(Level3, Triangles) {
                         SCOPED_TRACE(testing::Message()
                                      << side << uplo << trans << diag << " " << order << " " << other);
                         int m = side == 'L' ? order : other, n = side == 'L' ? other : order;
-                        Triangular<T> a(this->random, order, uplo, diag);
+                        Triangular<T> a(random, order, uplo, diag);
                         auto whole = op(trans, a.whole);
-                        auto b = random_matrix<T>(this->random, m, n), product = b, solution = b;
+                        auto b = random_matrix<T>(random, m, n), product = b, solution = b;
                         auto run = [&](const char* name, BlasMatrix<T>& x) {
-                            call<T>(name, side, uplo, trans, diag, m, n, this->alpha, a.triangle.data(),
-                                    *a.triangle.ld(), x.data(), *x.ld());
+                            call<T>(name, side, uplo, trans, diag, m, n, alpha, a.triangle.data(), *a.triangle.ld(),
+                                    x.data(), *x.ld());
                         };
                         run("trmm", product);
                         auto expected = side == 'L' ? whole * dense(b) : dense(b) * whole;
-                        EXPECT_LE(distance(dense(product), this->alpha * expected, everywhere), order + 8);
+                        EXPECT_LE(distance(dense(product), alpha * expected, everywhere), order + 8);
                         EXPECT_TRUE(product.survives(b, everywhere));
 
                         if constexpr (!is_complex<T>) {
@@ -248,16 +254,40 @@ TYPED_TEST(Level3, Triangles) {
                                     if (in_triangle(uplo)(i, j)) packed.push_back(a.triangle(i, j));
                             Fenced<T> triangle(packed);
                             auto from_packed = b;
-                            call<T>("ptrmm", side, uplo, trans, diag, m, n, this->alpha, triangle.data(),
-                                    from_packed.data(), *b.ld());
-                            EXPECT_LE(distance(dense(from_packed), this->alpha * expected, everywhere), order + 8);
+                            call<T>("ptrmm", side, uplo, trans, diag, m, n, alpha, triangle.data(), from_packed.data(),
+                                    *b.ld());
+                            EXPECT_LE(distance(dense(from_packed), alpha * expected, everywhere), order + 8);
                         }
 
                         run("trsm", solution);
                         auto back = side == 'L' ? whole * dense(solution) : dense(solution) * whole;
-                        EXPECT_LE(distance(back, this->alpha * dense(b), everywhere), order + 8);
+                        EXPECT_LE(distance(back, alpha * dense(b), everywhere), order + 8);
                         EXPECT_TRUE(solution.survives(b, everywhere));
                     }
+}
+
+TYPED_TEST(Level3, SymmetricProducts) { this->symmetric_products(); }
+TYPED_TEST(Level3, RankUpdates) { this->rank_updates(); }
+TYPED_TEST(Level3, Triangles) { this->triangles(); }
+
+// --- What else can happen
+
+std::vector<std::string> reports;
+
+TYPED_TEST(Level3, RefusedMemoryChangesNoResult) {
+    orx_core_listen([](const char* routine, int) { reports.push_back(routine); });
+    this->shapes = {{13, 7}, {130, 33}};
+    for (auto [from, count] : {std::pair(1, 99), {2, 1}}) {
+        refused = {from, count};
+        this->symmetric_products();
+        this->rank_updates();
+        this->triangles();
+    }
+    refused = {};
+    orx_core_listen(nullptr);
+    for (std::string name : {"GEMM", "SYRK", "SYR2K", "TRMM", "TRSM"})
+        EXPECT_TRUE(std::any_of(reports.begin(), reports.end(), [&](auto& r) { return r.substr(1) == name; })) << name;
+    reports.clear();
 }
 
 }  // namespace

@@ -3,8 +3,9 @@
 #include "blas/gemm/kernel_info.hpp"
 
 #include "blas/gemm/blocked.hpp"
-#include "blas/gemm/pack.hpp"
+#include "blas/gemm/pack_structured.hpp"
 #include "blas/gemm/small_dispatch.hpp"
+#include "blas/gemm/triangular.hpp"
 
 namespace orx {
 namespace {
@@ -34,6 +35,40 @@ template <class T, bool hermitian> void select_triangle(const gemm_op_desc<T>& o
         op.uplo_code == 0 ? gemm_kernel_call<T, Area::upper, hermitian> : gemm_kernel_call<T, Area::lower, hermitian>;
 }
 
+// Symmetric and Hermitian matrices differ from general ones in how they are packed.
+template <class T, Panel panel, bool hermitian>
+void select_symmetric(const gemm_matrix_desc& a, gemm_kernel_info<T>* kinfo) {
+    auto& pack = panel == Panel::a ? kinfo->pack_a : kinfo->pack_b;
+    if (a.flags & flag::upper) pack = symm_pack<T, panel, true, hermitian>;
+    else if (a.flags & flag::lower) pack = symm_pack<T, panel, false, hermitian>;
+}
+template <class T, bool hermitian>
+void select_symm(const gemm_op_desc<T>& op, const gemm_matrix_desc& a, gemm_kernel_info<T>* kinfo) {
+    kinfo->op_name = operation_name<T>(op.op);
+    kinfo->driver = gemm_blocked_driver<T, false>;
+    kinfo->pack_a = gemm_copy<T, Panel::a, Op::plain>;
+    kinfo->pack_b = gemm_copy<T, Panel::b, Op::plain>;
+    if (op.side_code == 0) select_symmetric<T, Panel::a, hermitian>(a, kinfo);
+    else select_symmetric<T, Panel::b, hermitian>(a, kinfo);
+}
+
+// Products and solutions with a triangle.
+template <class T, Operation operation, Side side>
+void select_triangular(const gemm_matrix_desc& a, gemm_kernel_info<T>* kinfo) {
+    constexpr bool solving = operation == Operation::trsm, left = side == Side::left;
+    constexpr Panel own = left ? Panel::a : Panel::b;
+    kinfo->op_name = operation_name<T>(operation);
+    kinfo->driver = triangular_driver<T, operation>;
+    kinfo->pack_a = gemm_copy<T, Panel::a, Op::plain>;
+    kinfo->pack_b = gemm_copy<T, Panel::b, Op::plain>;
+    bool high = left == is_upper(a);
+    (left ? kinfo->pack_a : kinfo->pack_b) = high ? gemm_pack_tri<T, own, true> : gemm_pack_tri<T, own, false>;
+    kinfo->tri_kernel_call =
+        high ? tri_kernel_call<T, operation, side, true> : tri_kernel_call<T, operation, side, false>;
+    if (a.flags & flag::unit) kinfo->diag_pass = tri_diag<T, own, true>;
+    else if (solving) kinfo->diag_pass = tri_diag<T, own, false>;
+}
+
 }  // namespace
 
 template <class T> void gemm_initialize_kernel_info(const gemm_op_desc<T>* op, const gemm_matrix_desc* a,
@@ -49,7 +84,18 @@ template <class T> void gemm_initialize_kernel_info(const gemm_op_desc<T>* op, c
     kinfo->kernel_call = gemm_kernel_call<T, Area::whole, false>;
 
     select_general(*op, *a, *b, kinfo);
+    bool left = op->side_code == 0;
     switch (op->op) {
+        case Operation::symm: return select_symm<T, false>(*op, *a, kinfo);
+        case Operation::hemm:
+            if constexpr (is_complex<T>) return select_symm<T, true>(*op, *a, kinfo);
+            return;
+        case Operation::trmm:
+            return (left ? select_triangular<T, Operation::trmm, Side::left>
+                         : select_triangular<T, Operation::trmm, Side::right>)(*a, kinfo);
+        case Operation::trsm:
+            return (left ? select_triangular<T, Operation::trsm, Side::left>
+                         : select_triangular<T, Operation::trsm, Side::right>)(*a, kinfo);
         case Operation::syrk:
         case Operation::syr2k:
         case Operation::gemmt: return select_triangle<T, false>(*op, kinfo);
