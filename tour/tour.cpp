@@ -1,5 +1,6 @@
 // A host of the library: loads it by name, as any program would, computes something with each family, checks the answer
 // and prints the speed.
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
@@ -38,11 +39,30 @@ void vectors() {
          [&] { axpy(&n, &tiny, x.data(), &step, y.data(), &step); });
 }
 
+void convolutions() {
+    auto create = orx::layer_function<int(void**, int, int, int, int, int, int, const int*, const int*, const int*)>(
+        "orx_conv_avx512_newtask");
+    auto run = orx::layer_function<int(void*, const void*, const int*, const void*, const int*, void*, const int*)>(
+        "orx_conv_avx512_exec");
+    const int taps = 64, samples = 10000, results = taps + samples - 1;
+    std::vector<double> filter(taps, 1.0), signal(samples, 2.0), smoothed(results);
+    void* task = nullptr;
+    const int convolution = 1, direct = 1, real = 1, in_double = 2;
+    create(&task, convolution, 0, direct, real, in_double, 1, &taps, &samples, &results);
+    auto filter_signal = [&] { run(task, filter.data(), nullptr, signal.data(), nullptr, smoothed.data(), nullptr); };
+    filter_signal();
+    bool right = true;
+    for (int k = 0; k < results; ++k) right &= smoothed[k] == 2.0 * std::min({k + 1, taps, results - k});
+    show("convolution: a filter of 64 taps over 10000 samples", right, 2.0 * taps * samples, filter_signal);
+    orx::layer_function<int(void**)>("orx_conv_avx512_deletetask")(&task);
+}
+
 }  // namespace
 
 int main() {
     int version = orx::layer_function<int()>("dll_cpu_version")();
     std::printf("Kernel layer for processor class %d\n", version);
     vectors();
+    convolutions();
     return failures != 0;
 }
