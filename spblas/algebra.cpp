@@ -12,9 +12,9 @@
 #include "frame/memory.hpp"
 #include "frame/scalar.hpp"
 #include "frame/view.hpp"
-#include "spblas/rows.hpp"
+#include "spblas/sparse_rows.hpp"
 
-namespace orx {
+namespace orx::spblas {
 namespace {
 
 enum Request { write_all = 0, count_only = 1, write_counted = 2 };
@@ -43,7 +43,7 @@ void add_up(int n, int* start) {
 // The transpose of a matrix, in memory of its own.
 template <class T> class Transposed {
   public:
-    Transposed(int rows, int columns, const Rows<T>& a, bool with_values, bool conjugated)
+    Transposed(int rows, int columns, const SparseRows<T>& a, bool with_values, bool conjugated)
         : start_(columns + 1), col_(entries(rows, a)), val_(with_values ? entries(rows, a) : 1) {
         if (status()) return;
         auto each_entry = [&](auto visit) {
@@ -57,10 +57,12 @@ template <class T> class Transposed {
         });
     }
     int status() const { return !start_ || !col_ ? no_memory : !val_ ? no_memory_for_values : 0; }
-    Rows<T> rows() const { return {val_.data(), col_.data(), start_.data(), 1}; }
+    SparseRows<T> rows() const { return {val_.data(), col_.data(), start_.data(), 1}; }
 
   private:
-    static int entries(int rows, const Rows<T>& a) { return std::max(1, a.start[std::max(0, rows)] - a.start[0]); }
+    static int entries(int rows, const SparseRows<T>& a) {
+        return std::max(1, a.start[std::max(0, rows)] - a.start[0]);
+    }
 
     Block<int> start_, col_;
     Block<T> val_;
@@ -70,7 +72,7 @@ template <class T> class Transposed {
 
 // Calls step(column, p, q) for every column of either row, in ascending order, while it answers true. p and q are the
 // entries of that column, or -1.
-template <class T, class Step> bool merge_rows(const Rows<T>& a, const Rows<T>& b, int r, Step step) {
+template <class T, class Step> bool merge_rows(const SparseRows<T>& a, const SparseRows<T>& b, int r, Step step) {
     int p = a.begin(r), q = b.begin(r);
     const int a_end = a.end(r), b_end = b.end(r);
     while (p < a_end || q < b_end) {
@@ -81,8 +83,8 @@ template <class T, class Step> bool merge_rows(const Rows<T>& a, const Rows<T>& 
 }
 
 // Rows of C = A + beta B. Answers the number of the row for which there was no room, or 0.
-template <class T>
-int add(int rows, int request, const Rows<T>& a, const T& beta, const Rows<T>& b, const Rows<T>& c, int room) {
+template <class T> int add(int rows, int request, const SparseRows<T>& a, const T& beta, const SparseRows<T>& b,
+                           const SparseRows<T>& c, int room) {
     Output<T> out{c.val, c.col, 1, request == write_all ? room : INT_MAX};
     auto append = [&](int column, int p, int q) {
         return out.append(column, q < 0 ? a.val[p] : p < 0 ? mul(beta, b.val[q]) : madd(beta, b.val[q], a.val[p]));
@@ -104,14 +106,14 @@ int add(int rows, int request, const Rows<T>& a, const T& beta, const Rows<T>& b
 
 // option 1 sorts A, 2 sorts B, 3 both. What has been counted is sorted already.
 template <class T>
-void sort_operands(int request, int option, const Rows<T>& a, int a_rows, const Rows<T>& b, int b_rows) {
+void sort_operands(int request, int option, const SparseRows<T>& a, int a_rows, const SparseRows<T>& b, int b_rows) {
     if (request != write_all && request != count_only) return;
     if (option == 1 || option == 3) sort_rows(a, 0, a_rows);
     if (option == 2 || option == 3) sort_rows(b, 0, b_rows);
 }
 
-template <class T> int add_transposed(bool conjugated, int m, int n, int request, const Rows<T>& a, const T& beta,
-                                      const Rows<T>& b, const Rows<T>& c, int room) {
+template <class T> int add_transposed(bool conjugated, int m, int n, int request, const SparseRows<T>& a, const T& beta,
+                                      const SparseRows<T>& b, const SparseRows<T>& c, int room) {
     Transposed<T> across(n, m, b, request != count_only, conjugated);
     return across.status() ? no_memory : add(m, request, a, beta, across.rows(), c, room);
 }
@@ -119,7 +121,8 @@ template <class T> int add_transposed(bool conjugated, int m, int n, int request
 // --- Products ---
 
 // Row r of A B, its columns in the order in which they are met. place holds a zero for each column, before and after.
-template <class T> bool multiply_row(const Rows<T>& a, int r, const Rows<T>& b, Output<T>& out, int* place) {
+template <class T>
+bool multiply_row(const SparseRows<T>& a, int r, const SparseRows<T>& b, Output<T>& out, int* place) {
     const int first = out.next;
     for (int p = a.begin(r); p < a.end(r); ++p) {
         const T factor = a.val[p];
@@ -138,7 +141,7 @@ template <class T> bool multiply_row(const Rows<T>& a, int r, const Rows<T>& b, 
 }
 
 // The number of entries of row r of A B. seen remembers for each column the last row that has it.
-template <class T> int count_row(const Rows<T>& a, int r, const Rows<T>& b, int* seen) {
+template <class T> int count_row(const SparseRows<T>& a, int r, const SparseRows<T>& b, int* seen) {
     int count = 0;
     for (int p = a.begin(r); p < a.end(r); ++p)
         for (int k = a.column(p), q = b.begin(k), end = b.end(k); q < end; ++q)
@@ -148,8 +151,8 @@ template <class T> int count_row(const Rows<T>& a, int r, const Rows<T>& b, int*
 
 // Rows first to last - 1 of C = A B, from position `next` on. Answers the number of the row for which there was no
 // room, or 0.
-template <class T> int multiply(int first, int last, int n, int request, const Rows<T>& a, const Rows<T>& b,
-                                const Rows<T>& c, int next, int room, bool sorted) {
+template <class T> int multiply(int first, int last, int n, int request, const SparseRows<T>& a, const SparseRows<T>& b,
+                                const SparseRows<T>& c, int next, int room, bool sorted) {
     Block<int> place(std::max(1, n));
     if (!place) return no_memory;
     std::fill_n(place.data(), std::max(0, n), 0);
@@ -169,8 +172,8 @@ template <class T> int multiply(int first, int last, int n, int request, const R
     return 0;
 }
 
-template <class T> int multiply_transposed(bool conjugated, int m, int k, int n, int request, const Rows<T>& a,
-                                           const Rows<T>& b, const Rows<T>& c, int room, bool sorted) {
+template <class T> int multiply_transposed(bool conjugated, int m, int k, int n, int request, const SparseRows<T>& a,
+                                           const SparseRows<T>& b, const SparseRows<T>& c, int room, bool sorted) {
     c.start[0] = 1;
     if (!known(request)) return 0;
     Transposed<T> across(m, k, a, request != count_only, conjugated);
@@ -181,8 +184,9 @@ template <class T> int multiply_transposed(bool conjugated, int m, int k, int n,
 }
 
 // The same product without the entries that came out zero, and with ascending columns: each row is formed aside.
-template <class T> int multiply_transposed_nonzero(bool conjugated, int m, int k, int n, int request, const Rows<T>& a,
-                                                   const Rows<T>& b, const Rows<T>& c, int room) {
+template <class T> int multiply_transposed_nonzero(bool conjugated, int m, int k, int n, int request,
+                                                   const SparseRows<T>& a, const SparseRows<T>& b,
+                                                   const SparseRows<T>& c, int room) {
     if (request != write_all && request != write_counted)
         return multiply_transposed(conjugated, m, k, n, count_only, a, b, c, 0, false);
     Transposed<T> across(m, k, a, true, conjugated);
@@ -206,7 +210,7 @@ template <class T> int multiply_transposed_nonzero(bool conjugated, int m, int k
 // --- Dense results ---
 
 // Row i of C += factor times row r of B.
-template <class T> void add_row(const T& factor, const Rows<T>& b, int r, const Matrix<T>& c, int i) {
+template <class T> void add_row(const T& factor, const SparseRows<T>& b, int r, const Matrix<T>& c, int i) {
     for (int q = b.begin(r), end = b.end(r); q < end; ++q) {
         T& target = c(i, b.column(q));
         target = madd(factor, b.val[q], target);
@@ -217,16 +221,16 @@ template <class T> void clear(const Matrix<T>& c, int first, int last, int n) {
     for (int j = 0; j < n && first < last; ++j) std::fill(&c(first, j), &c(last, j), T());
 }
 
-template <class T> void multiply_dense(bool conjugated, int first, int last, int n, const Rows<T>& a, const Rows<T>& b,
-                                       const Matrix<T>& c) {
+template <class T> void multiply_dense(bool conjugated, int first, int last, int n, const SparseRows<T>& a,
+                                       const SparseRows<T>& b, const Matrix<T>& c) {
     clear(c, first, last, n);
     for (int r = first; r < last; ++r)
         for (int p = a.begin(r); p < a.end(r); ++p)
             add_row(conjugated ? conj(a.val[p]) : a.val[p], b, a.column(p), c, r);
 }
 
-template <class T> void multiply_transposed_dense(bool conjugated, int k, int m, int n, const Rows<T>& a,
-                                                  const Rows<T>& b, const Matrix<T>& c) {
+template <class T> void multiply_transposed_dense(bool conjugated, int k, int m, int n, const SparseRows<T>& a,
+                                                  const SparseRows<T>& b, const Matrix<T>& c) {
     clear(c, 0, m, n);
     for (int i = 0; i < k; ++i)
         for (int p = a.begin(i); p < a.end(i); ++p)
@@ -285,4 +289,4 @@ template <class T> void multiply_transposed_dense(bool conjugated, int k, int m,
 FOR_EACH_TYPE(EXPORT)
 #undef EXPORT
 
-}  // namespace orx
+}  // namespace orx::spblas

@@ -10,16 +10,16 @@
 #include "frame/memory.hpp"
 #include "frame/scalar.hpp"
 #include "frame/view.hpp"
-#include "spblas/rows.hpp"
+#include "spblas/sparse_rows.hpp"
 
-namespace orx {
+namespace orx::spblas {
 namespace {
 
 constexpr int no_memory = -1;
 
 // --- Columns: the transpose in compressed rows ---
 
-template <class T> void transpose(int n, const Rows<T>& from, const Rows<T>& to, bool with_values) {
+template <class T> void transpose(int n, const SparseRows<T>& from, const SparseRows<T>& to, bool with_values) {
     auto each_entry = [&](auto visit) {
         for (int i = 0; i < n; ++i)
             for (int p = from.begin(i), end = from.end(i); p < end; ++p) visit(from.column(p), i, p);
@@ -38,7 +38,7 @@ template <class T> struct Coordinates {
 };
 
 template <class T>
-int rows_to_coordinates(const int* job, int n, const Rows<T>& a, const Coordinates<T>& coo, int* nnz) {
+int rows_to_coordinates(const int* job, int n, const SparseRows<T>& a, const Coordinates<T>& coo, int* nnz) {
     enum { rows = 1, rows_and_columns = 2, everything = 3 };
     const int count = a.start[n] - a.start[0], produced = job[5];
     if (count > job[4]) return 1;
@@ -53,7 +53,7 @@ int rows_to_coordinates(const int* job, int n, const Rows<T>& a, const Coordinat
 }
 
 template <class T>
-void coordinates_to_rows(const int* job, int n, const Rows<T>& a, const Coordinates<T>& coo, int nnz) {
+void coordinates_to_rows(const int* job, int n, const SparseRows<T>& a, const Coordinates<T>& coo, int nnz) {
     const bool pointers_only = job[5] == 1, in_order_already = job[5] == 2, sorted = job[0] == 2;
     auto place = [&](int at, int k) {
         a.col[at] = coo.col[k] - coo.base + a.base;
@@ -79,7 +79,7 @@ template <class T> struct Diagonals {
 };
 
 // Lists every diagonal that has entries, the fullest first, of equally full ones the lowest.
-template <class T> int choose_diagonals(int m, const Rows<T>& a, int* distance, int* population) {
+template <class T> int choose_diagonals(int m, const SparseRows<T>& a, int* distance, int* population) {
     std::fill_n(population, 2 * m - 1, 0);
     for (int i = 0; i < m; ++i)
         for (int p = a.begin(i), end = a.end(i); p < end; ++p) ++population[a.column(p) - i + m - 1];
@@ -94,8 +94,8 @@ template <class T> int choose_diagonals(int m, const Rows<T>& a, int* distance, 
 }
 
 // Entries on no listed diagonal go to `rest`, which may lie where the matrix does: it never overtakes the reading.
-template <class T>
-int rows_to_diagonals(const int* job, int m, const Rows<T>& a, const Diagonals<T>& dia, const Rows<T>& rest) {
+template <class T> int rows_to_diagonals(const int* job, int m, const SparseRows<T>& a, const Diagonals<T>& dia,
+                                         const SparseRows<T>& rest) {
     const bool choose = job[5] / 10 != 0, with_rest = job[5] % 10 != 0;
     Block<int> scratch(std::max(1, 2 * m - 1));
     if (!scratch) return no_memory;
@@ -125,7 +125,7 @@ int rows_to_diagonals(const int* job, int m, const Rows<T>& a, const Diagonals<T
     return 0;
 }
 
-template <class T> void diagonals_to_rows(const int* job, int m, const Rows<T>& a, const Diagonals<T>& dia) {
+template <class T> void diagonals_to_rows(const int* job, int m, const SparseRows<T>& a, const Diagonals<T>& dia) {
     const bool keep_zeros = job[5] != 0;
     int count = 0;
     a.start[0] = a.base;
@@ -154,7 +154,8 @@ template <class T> struct Skyline {
     T& operator()(int profile, int distance) const { return val[start[profile + 1] - base - 1 - distance]; }
 };
 
-template <class T> void rows_to_skyline(const int* job, int m, const Rows<T>& a, const Skyline<T>& sky, int* info) {
+template <class T>
+void rows_to_skyline(const int* job, int m, const SparseRows<T>& a, const Skyline<T>& sky, int* info) {
     const int room = job[4];
     const bool pointers_only = job[5] != 0;
     auto each_entry = [&](auto visit) {
@@ -181,7 +182,7 @@ template <class T> void rows_to_skyline(const int* job, int m, const Rows<T>& a,
     each_entry([&](int profile, int distance, int p) { sky(profile, distance) = a.val[p]; });
 }
 
-template <class T> void skyline_to_rows(int m, const Rows<T>& a, const Skyline<T>& sky) {
+template <class T> void skyline_to_rows(int m, const SparseRows<T>& a, const Skyline<T>& sky) {
     auto each_entry = [&](auto visit) {
         for (int k = 0; k < m; ++k)
             for (int distance = sky.start[k + 1] - sky.start[k] - 1; distance >= 0; --distance) {
@@ -198,7 +199,7 @@ template <class T> void skyline_to_rows(int m, const Rows<T>& a, const Skyline<T
 // --- Square blocks, themselves in compressed rows; with base 0 each is stored by rows, else by columns ---
 
 template <class T> struct Blocks {
-    Rows<T> rows;
+    SparseRows<T> rows;
     int size, step;
 
     T& operator()(int block, int r, int c) const {
@@ -206,7 +207,7 @@ template <class T> struct Blocks {
     }
 };
 
-template <class T> int rows_to_blocks(const int* job, int m, const Rows<T>& a, const Blocks<T>& b) {
+template <class T> int rows_to_blocks(const int* job, int m, const SparseRows<T>& a, const Blocks<T>& b) {
     const bool count_only = job[5] == -1, with_values = job[5] > 0;
     const int size = b.size;
     if (size < 1) return 1;
@@ -238,7 +239,7 @@ template <class T> int rows_to_blocks(const int* job, int m, const Rows<T>& a, c
     return 0;
 }
 
-template <class T> void blocks_to_rows(const int* job, int m, const Rows<T>& a, const Blocks<T>& b) {
+template <class T> void blocks_to_rows(const int* job, int m, const SparseRows<T>& a, const Blocks<T>& b) {
     const bool drop_zeros = job[3] == 1, with_values = job[5] != 0;
     int count = 0;
     a.start[0] = a.base;
@@ -259,23 +260,23 @@ template <class T> void blocks_to_rows(const int* job, int m, const Rows<T>& a, 
 
 enum Part { lower = 0, upper = 1, whole = 2 };
 
-struct Columns {
+struct Span {
     int first, end;
 };
-Columns columns_of(int part, int row, int n) {
+Span part_of_row(int part, int row, int n) {
     if (part == lower) return {0, std::min(row + 1, n)};
     if (part == upper) return {row, n};
     return {0, part == whole ? n : 0};
 }
 
-template <class T> int dense_to_rows(const int* job, int m, int n, const Matrix<T>& dense, const Rows<T>& a) {
+template <class T> int dense_to_rows(const int* job, int m, int n, const Matrix<T>& dense, const SparseRows<T>& a) {
     const bool pointers_only = job[5] == 0;
     const unsigned room = job[4];  // a negative one sets no limit
     a.start[0] = job[2];
     if (job[3] != lower && job[3] != upper && job[3] != whole) return 0;
     unsigned count = 0;
     for (int i = 0; i < m; ++i) {
-        const Columns range = columns_of(job[3], i, n);
+        const Span range = part_of_row(job[3], i, n);
         for (int j = range.first; j < range.end; ++j) {
             const T& value = dense(i, j);
             if (is_zero(value)) continue;
@@ -291,9 +292,9 @@ template <class T> int dense_to_rows(const int* job, int m, int n, const Matrix<
     return 0;
 }
 
-template <class T> int rows_to_dense(const int* job, int m, int n, const Matrix<T>& dense, const Rows<T>& a) {
+template <class T> int rows_to_dense(const int* job, int m, int n, const Matrix<T>& dense, const SparseRows<T>& a) {
     for (int i = 0; i < m; ++i) {
-        const Columns range = columns_of(job[3], i, n);
+        const Span range = part_of_row(job[3], i, n);
         for (int j = range.first; j < range.end; ++j) dense(i, j) = T();
     }
     for (int i = 0; i < m; ++i)
@@ -310,13 +311,13 @@ template <class T> int rows_to_dense(const int* job, int m, int n, const Matrix<
 #define EXPORT(p, T)                                                                                                 \
     ORX_EXPORT void orx_spblas_avx512_orx_##p##csrcsc(const int* job, const int* n, T* val, int* ja, int* ia,        \
                                                       T* cscval, int* cscrow, int* cscptr, int* info) {              \
-        const Rows<T> rows{val, ja, ia, job[1]}, columns{cscval, cscrow, cscptr, job[2]};                            \
+        const SparseRows<T> rows{val, ja, ia, job[1]}, columns{cscval, cscrow, cscptr, job[2]};                      \
         transpose(*n, job[0] ? columns : rows, job[0] ? rows : columns, job[5] != 0);                                \
         *info = 0;                                                                                                   \
     }                                                                                                                \
     ORX_EXPORT void orx_spblas_avx512_orx_##p##csrcoo(const int* job, const int* n, T* val, int* ja, int* ia,        \
                                                       int* nnz, T* cooval, int* coorow, int* coocol, int* info) {    \
-        const Rows<T> rows{val, ja, ia, job[1]};                                                                     \
+        const SparseRows<T> rows{val, ja, ia, job[1]};                                                               \
         const Coordinates<T> coo{cooval, coorow, coocol, job[2]};                                                    \
         if (job[0]) coordinates_to_rows(job, *n, rows, coo, *nnz), *info = 0;                                        \
         else *info = rows_to_coordinates(job, *n, rows, coo, nnz);                                                   \
@@ -324,14 +325,14 @@ template <class T> int rows_to_dense(const int* job, int m, int n, const Matrix<
     ORX_EXPORT void orx_spblas_avx512_orx_##p##csrdia(const int* job, const int* m, T* val, int* ja, int* ia,        \
                                                       T* diaval, const int* ldiag, int* distance, int* ndiag,        \
                                                       T* remval, int* remja, int* remia, int* info) {                \
-        const Rows<T> rows{val, ja, ia, job[1]};                                                                     \
+        const SparseRows<T> rows{val, ja, ia, job[1]};                                                               \
         const Diagonals<T> dia{diaval, *ldiag, distance, ndiag};                                                     \
         if (job[0]) diagonals_to_rows(job, *m, rows, dia);                                                           \
         else if (int status = rows_to_diagonals(job, *m, rows, dia, {remval, remja, remia, job[2]})) *info = status; \
     }                                                                                                                \
     ORX_EXPORT void orx_spblas_avx512_orx_##p##csrsky(const int* job, const int* m, T* val, int* ja, int* ia,        \
                                                       T* skyval, int* skyptr, int* info) {                           \
-        const Rows<T> rows{val, ja, ia, job[1]};                                                                     \
+        const SparseRows<T> rows{val, ja, ia, job[1]};                                                               \
         const Skyline<T> sky{skyval, skyptr, job[2], job[3] != 0};                                                   \
         if (job[0]) skyline_to_rows(*m, rows, sky);                                                                  \
         else rows_to_skyline(job, *m, rows, sky, info);                                                              \
@@ -339,7 +340,7 @@ template <class T> int rows_to_dense(const int* job, int m, int n, const Matrix<
     ORX_EXPORT void orx_spblas_avx512_orx_##p##csrbsr(const int* job, const int* m, const int* bs, const int* bld,   \
                                                       T* val, int* ja, int* ia, T* bsrval, int* bsrcol, int* bsrptr, \
                                                       int* info) {                                                   \
-        const Rows<T> rows{val, ja, ia, job[1]};                                                                     \
+        const SparseRows<T> rows{val, ja, ia, job[1]};                                                               \
         const Blocks<T> blocks{{bsrval, bsrcol, bsrptr, job[2]}, *bs, *bld};                                         \
         *info = 0;                                                                                                   \
         if (job[0]) blocks_to_rows(job, *m, rows, blocks);                                                           \
@@ -347,7 +348,7 @@ template <class T> int rows_to_dense(const int* job, int m, int n, const Matrix<
     }                                                                                                                \
     ORX_EXPORT void orx_spblas_avx512_orx_##p##dnscsr(const int* job, const int* m, const int* n, T* a,              \
                                                       const int* lda, T* val, int* ja, int* ia, int* info) {         \
-        const Rows<T> rows{val, ja, ia, job[2] != 0};                                                                \
+        const SparseRows<T> rows{val, ja, ia, job[2] != 0};                                                          \
         const Matrix<T> dense{a, job[1] ? 1 : *lda, job[1] ? *lda : 1};                                              \
         *info = job[0] == 0   ? dense_to_rows(job, *m, *n, dense, rows)                                              \
                 : job[0] == 1 ? rows_to_dense(job, *m, *n, dense, rows)                                              \
@@ -356,4 +357,4 @@ template <class T> int rows_to_dense(const int* job, int m, int n, const Matrix<
 FOR_EACH_TYPE(EXPORT)
 #undef EXPORT
 
-}  // namespace orx
+}  // namespace orx::spblas

@@ -39,6 +39,15 @@ template <class T> struct Csr {
     }
 };
 
+// Coordinates: every element tells its row and its column, in any order.
+template <class T> struct Coo {
+    const T* val;
+    const int *rowind, *colind;
+    int nnz, base;
+
+    Line<T> element(int p) const { return {val + p, colind + p, 1}; }
+};
+
 // Which columns of a line take part: all, or an interval, which one unsigned comparison tests.
 struct All {
     bool has(int) const { return true; }

@@ -11,7 +11,7 @@
 #include "frame/lanes.hpp"
 #include "frame/view.hpp"
 
-namespace orx {
+namespace orx::spblas {
 namespace {
 
 template <class T> void scale_and_add(int m, int n, const T& alpha, const Matrix<T>& b, const Matrix<const T>& a) {
@@ -71,4 +71,4 @@ ORX_EXPORT void orx_spblas_avx512_spfree(void** block) { orx_serv_free(*block); 
 FOR_EACH_TYPE(EXPORT)
 #undef EXPORT
 
-}  // namespace orx
+}  // namespace orx::spblas

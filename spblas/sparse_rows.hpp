@@ -6,11 +6,11 @@
 #include <functional>
 #include <utility>
 
-namespace orx {
+namespace orx::spblas {
 
 // Row r, counted from 0, holds the entries from begin(r) up to end(r) of col and val. Pointers and columns are stored
 // with a base.
-template <class T> struct Rows {
+template <class T> struct SparseRows {
     T* val;
     int *col, *start, base = 1;
 
@@ -41,7 +41,7 @@ template <class T> void sort_entries(int* col, T* val, int first, int last) {
     }
 }
 
-template <class T> void sort_rows(const Rows<T>& a, int first, int last) {
+template <class T> void sort_rows(const SparseRows<T>& a, int first, int last) {
     for (int r = first; r < last; ++r) {
         int from = a.begin(r), to = a.end(r);
         bool ascends = std::adjacent_find(a.col + from, a.col + std::max(from, to), std::greater_equal()) == a.col + to;
@@ -62,4 +62,4 @@ template <class Entries, class Place> void group_by_row(int rows, int* start, in
     start[0] = base;
 }
 
-}  // namespace orx
+}  // namespace orx::spblas

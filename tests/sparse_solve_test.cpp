@@ -1,0 +1,108 @@
+// What solves do at their edges; that each solves its system, sparse_test.cpp shows.
+#include "core/controls.hpp"
+#include "core/layer.hpp"
+#include "tests/fenced.hpp"
+#include "tests/numbers.hpp"
+
+namespace orx {
+namespace {
+
+constexpr const void* unread = nullptr;
+
+template <class T> struct SparseSolve : testing::Test {
+    using Vector = void(const int*, const void*, const void*, const T*, const int*, const int*, const int*, const void*,
+                        T*);
+    using Block = void(const int*, const int*, const int*, const void*, const void*, const T*, const int*, const int*,
+                       const int*, T*, const int*);
+
+    // Coordinates of a 3 by 3 matrix, counted from 0; the second diagonal element of row 1 is the one that counts.
+    const int m = 3, nnz = 8, row[8] = {2, 0, 1, 0, 2, 1, 1, 2}, col[8] = {1, 0, 0, 2, 0, 1, 1, 2};
+    const T val[8] = {2, 2, 1, 7, 3, 9, 4, 5};
+
+    std::vector<T> solve(const std::string& code, std::vector<T> y) {
+        layer_function<Vector, T>("orx_spblas_avx512_?coo0" + code + "c__svout_seq")(&m, unread, unread, val, row, col,
+                                                                                     &nnz, unread, y.data());
+        return y;
+    }
+    // The same for each of n columns, between others that stay.
+    std::vector<T> solve_block(const std::string& code, const std::vector<T>& y, int n) {
+        const int ldc = n + 2, first = 2, last = n + 1;
+        std::vector<T> c(m * ldc, T(-1));
+        for (int i = 0; i < m; ++i)
+            for (int j = 1; j <= n; ++j) c[i * ldc + j] = y[i];
+        layer_function<Block, T>("orx_spblas_avx512_?coo0" + code + "c__smout_par")(
+            &first, &last, &m, unread, unread, val, row, col, &nnz, c.data(), &ldc);
+        std::vector<T> x;
+        for (int i = 0; i < m; ++i) {
+            EXPECT_EQ(c[i * ldc], T(-1));
+            EXPECT_EQ(c[i * ldc + n + 1], T(-1));
+            for (int j = 2; j <= n; ++j) EXPECT_EQ(c[i * ldc + j], c[i * ldc + 1]);
+            x.push_back(c[i * ldc + 1]);
+        }
+        return x;
+    }
+};
+TYPED_TEST_SUITE(SparseSolve, AllTypes);
+
+TYPED_TEST(SparseSolve, CoordinatesWithAndWithoutMemory) {
+    using T = TypeParam;
+    using V = std::vector<T>;
+    struct Case {
+        std::string code;
+        V before, after;
+    };
+    for (const Case& c : {Case{"ntln", {2, 9, 27}, {1, 2, 4}}, Case{"ntlu", {2, 9, 27}, {2, 7, 7}},
+                          Case{"ntun", {16, 8, 10}, {1, 2, 2}}, Case{"ntuu", {16, 8, 10}, {-54, 8, 10}},
+                          Case{"nd_n", {2, 72, 5}, {1, 2, 1}}})
+        for (int refused : {0, 1, 2, 3}) {
+            orx_core_refuse_memory(refused, refused ? 1 : 0);
+            EXPECT_EQ(this->solve(c.code, c.before), c.after) << c.code << refused;
+            for (int n : {1, 9}) {
+                orx_core_refuse_memory(refused, refused ? 1 : 0);
+                EXPECT_EQ(this->solve_block(c.code, c.before, n), c.after) << c.code << refused;
+            }
+        }
+    orx_core_refuse_memory(0, 0);
+    EXPECT_EQ(orx_core_live_blocks(), 0);
+}
+
+// One equation d x = b with compressed rows, for n equal columns.
+template <class T> T quotient(const std::string& code, T b, T d, int n) {
+    const int m = 1, first = 1, shift = 0, row[] = {0, 1}, col = 0;
+    std::vector<T> c(n, b);
+    layer_function<void(const int*, const int*, const int*, const void*, const void*, const T*, const int*, const int*,
+                        const int*, T*, const int*, const int*),
+                   T>("orx_spblas_avx512_?csr0" + code + "c__smout_par")(&first, &n, &m, &n, unread, &d, &col, row,
+                                                                         row + 1, c.data(), &n, &shift);
+    for (const T& x : c) EXPECT_TRUE(same_bits(x, c[0]));
+    return c[0];
+}
+
+template <class T> struct ComplexDivision : testing::Test {};
+using ComplexTypes = testing::Types<std::complex<float>, std::complex<double>>;
+TYPED_TEST_SUITE(ComplexDivision, ComplexTypes);
+
+TYPED_TEST(ComplexDivision, NeitherOverflowsNorLosesInfinities) {
+    using T = TypeParam;
+    using R = real_of<T>;
+    const R big = std::ldexp(R(1), std::numeric_limits<R>::max_exponent * 3 / 4),
+            inf = std::numeric_limits<R>::infinity();
+    const R tiny = 1 / big / std::ldexp(R(1), std::numeric_limits<R>::max_exponent / 4 + 2);  // its inverse is infinite
+    for (int n : {1, 3, 9}) {
+        for (std::string code : {"ntln", "ttln"}) {
+            EXPECT_EQ(quotient(code, T(big), T(big, big), n), T(0.5, -0.5));
+            EXPECT_EQ(quotient(code, T(tiny), T(tiny, tiny), n), T(0.5, -0.5));
+            EXPECT_EQ(quotient(code, T(big, -big), T(0, big), n), T(-1, -1));
+        }
+        // The transpose of a lower triangle is known for the division that recovers infinities.
+        EXPECT_EQ(quotient("ttln", T(1, 1), T(0, 0), n), T(inf, inf));
+        EXPECT_EQ(quotient("ttln", T(1, 1), T(-0.0, 0), n), T(-inf, -inf));
+        EXPECT_EQ(quotient("ttln", T(inf, inf), T(2, 0), n), T(inf, inf));
+        EXPECT_EQ(quotient("ttln", T(1, 2), T(inf, 0), n), T(0, 0));
+        T lost = quotient("ntln", T(1, 1), T(0, 0), n);
+        EXPECT_TRUE(std::isnan(lost.real()) && std::isnan(lost.imag()));
+    }
+}
+
+}  // namespace
+}  // namespace orx
