@@ -7,6 +7,11 @@
 
 namespace orx {
 
+// Says "those from one place up to another" where a number of elements is expected; both may lie outside the register.
+struct Span {
+    int from, to;
+};
+
 template <class T> struct Lanes {
     using Reals = vec<real_of<T>>;
     static constexpr int count = 64 / sizeof(T);
@@ -15,6 +20,10 @@ template <class T> struct Lanes {
     struct All {  // says "every element" where a number of elements is expected
         constexpr operator int() const { return count; }
     };
+
+    // The reals that so many elements consist of, or those of a span.
+    ORX_INLINE static constexpr Mask mask(int n) { return first_lanes(n * parts); }
+    ORX_INLINE static Mask mask(Span span) { return lanes_between<Reals>(span.from * parts, span.to * parts); }
 
     Reals reals;  // complex elements lie interleaved, real part first
 
@@ -31,12 +40,12 @@ template <class T> struct Lanes {
     template <class N> ORX_INLINE static Lanes load(const T* p, N n) {
         auto from = reinterpret_cast<const real_of<T>*>(p);
         if constexpr (std::is_same_v<N, All>) return orx::load<Reals>(from);
-        else return orx::load<Reals>(from, first_lanes(n * parts));
+        else return orx::load<Reals>(from, mask(n));
     }
     template <class N> ORX_INLINE void store(T* p, N n) const {
         auto to = reinterpret_cast<real_of<T>*>(p);
         if constexpr (std::is_same_v<N, All>) orx::store(to, reals);
-        else orx::store(to, reals, first_lanes(n * parts));
+        else orx::store(to, reals, mask(n));
     }
 
     friend ORX_INLINE Lanes operator+(const Lanes& a, const Lanes& b) { return a.reals + b.reals; }

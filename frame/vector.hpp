@@ -112,6 +112,19 @@ template <class V> ORX_INLINE V select(Mask mask, const V& a, const V& b) {
     else return each_lane<V>([&](int i) { return mask >> i & 1 ? a[i] : b[i]; });
 }
 
+// The lanes from one place up to another, both of which may lie outside the vector.
+template <class V> ORX_INLINE Mask lanes_between(int from, int to) {
+    using Places = vec<int, width<V>>;
+    auto place = each_lane<Places>([](int i) { return i; });
+    if constexpr (wide_double<V>)
+        return _mm256_mask_cmplt_epi32_mask(_mm256_cmpge_epi32_mask((__m256i)place, _mm256_set1_epi32(from)),
+                                            (__m256i)place, _mm256_set1_epi32(to));
+    else if constexpr (wide_float<V>)
+        return _mm512_mask_cmplt_epi32_mask(_mm512_cmpge_epi32_mask((__m512i)place, _mm512_set1_epi32(from)),
+                                            (__m512i)place, _mm512_set1_epi32(to));
+    else return mask_of((place >= from) & (place < to));
+}
+
 // a * b + c with one rounding. The compiler folds a sign into it: fma(a, b, -c), fma(-a, b, c).
 template <class V> ORX_INLINE V fma(const V& a, const V& b, const V& c) {
     if constexpr (wide_double<V>) return _mm512_fmadd_pd(a, b, c);
