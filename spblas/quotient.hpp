@@ -7,7 +7,7 @@
 
 #include <cmath>
 
-#include "frame/scalar.hpp"
+#include "frame/lanes.hpp"
 
 namespace orx::spblas {
 
@@ -54,5 +54,42 @@ template <class T> T scaled_complex_quotient(const T& u, const T& w) {
         return lost ? recovered_quotient(u, w, result) : result;
     } else return u / w;
 }
+
+enum class Division { widened, scaled };
+
+// Divides many elements by one. Complex division is slow, so a single one makes a factor for all of them; what it
+// leaves without a number, and everything when it is out of range, is divided properly.
+template <class T> class Divisor {
+  public:
+    Divisor(const T& d, Division form) : d_(d), form_(form) {
+        if constexpr (is_complex<T>) {
+            factor_ = divide(T(1));
+            in_range_ = std::isnormal(std::fmax(std::abs(factor_.real()), std::abs(factor_.imag())));
+        }
+    }
+    T into(const T& a) const {
+        if constexpr (is_complex<T>) {
+            const T product = mul(a, factor_);
+            return in_range_ && !std::isnan(product.real()) && !std::isnan(product.imag()) ? product : divide(a);
+        } else return a / d_;
+    }
+    void into(T* row, int n) const {
+        for_lanes<T>(n, [=, this](int j, auto live) {
+            const auto a = Lanes<T>::load(row + j, live);
+            if constexpr (is_complex<T>) {
+                const auto product = mul(a, Lanes<T>(factor_));
+                if (in_range_ && !mask_of(product.reals != product.reals)) return product.store(row + j, live);
+                for (int k = j; k < j + live; ++k) row[k] = divide(row[k]);
+            } else Lanes<T>(a.reals / Lanes<T>(d_).reals).store(row + j, live);
+        });
+    }
+
+  private:
+    T divide(const T& a) const { return form_ == Division::scaled ? scaled_complex_quotient(a, d_) : quotient(a, d_); }
+
+    T d_, factor_{};
+    Division form_;
+    bool in_range_ = true;
+};
 
 }  // namespace orx::spblas

@@ -28,9 +28,6 @@ template <class T> struct VectorSystem {
     void scale(int i, const T& factor) const { x[i] = mul(x[i], factor); }
 };
 
-// Which of the two complex divisions a kernel is known for.
-enum class Division { widened, scaled };
-
 template <class T> struct RowsSystem {
     Rows<T> x;
     int n;
@@ -50,32 +47,7 @@ template <class T> struct RowsSystem {
         const Lanes<T> by(factor);
         for_lanes<T>(n, [=](int j, auto live) { mul(Lanes<T>::load(row + j, live), by).store(row + j, live); });
     }
-    void divide(int i, const T& d) const {
-        T* row = x[i];
-        const Lanes<T> divisor(d);
-        if constexpr (is_complex<T>) divide_complex(row, d);
-        else
-            for_lanes<T>(n, [=](int j, auto live) {
-                Lanes<T>(Lanes<T>::load(row + j, live).reals / divisor.reals).store(row + j, live);
-            });
-    }
-
-  private:
-    // Complex division is slow. One for the row makes a factor for all; elements that this leaves without a number, and
-    // all of them when the factor is out of range, are divided one by one.
-    void divide_complex(T* row, const T& d) const {
-        auto by_d = [&](const T& a) {
-            return division == Division::scaled ? scaled_complex_quotient(a, d) : quotient(a, d);
-        };
-        const T factor = by_d(T(1));
-        const bool in_range = std::isnormal(std::fmax(std::abs(factor.real()), std::abs(factor.imag())));
-        const Lanes<T> by(factor);
-        for_lanes<T>(n, [&](int j, auto live) {
-            const auto product = mul(Lanes<T>::load(row + j, live), by);
-            if (in_range && !mask_of(product.reals != product.reals)) return product.store(row + j, live);
-            for (int k = j; k < j + live; ++k) row[k] = by_d(row[k]);
-        });
-    }
+    void divide(int i, const T& d) const { Divisor<T>(d, division).into(x[i], n); }
 };
 
 // --- Triangles ---

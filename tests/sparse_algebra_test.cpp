@@ -530,6 +530,65 @@ TYPED_TEST(SparseAlgebra, SkylineAndBack) {
             }
 }
 
+TYPED_TEST(SparseAlgebra, SkylineProductsAndSolves) {
+    using T = TypeParam;
+    Random random;
+    for (auto [m, n, base] : {std::tuple(1, 2, 0), {40, 3, 1}}) {
+        const int ld = m + 1;
+        const T alpha = small_number<T>(random);
+        Dense<T> s{m, m}, strict = s, b{m, n}, x{m, 1};
+        std::vector<T> packed;
+        Fenced<int> start(m + 1);
+        for (int i = 0; i < m; ++i) {
+            start[i] = base + int(packed.size());
+            for (int j = random.whole(0, i); j <= i; ++j) packed.push_back(s(i, j) = small_number<T>(random));
+        }
+        start[m] = base + int(packed.size());
+        strict = s;
+        for (int i = 0; i < m; ++i) strict(i, i) = T(0);
+        for (T& value : b.all) value = small_number<T>(random);
+        for (T& value : x.all) value = small_number<T>(random);
+        const Dense<T> strict_t = strict.transposed(), s_t = s.transposed();
+        const Fenced<T> val(packed);
+
+        Fenced<T> operand(ld * n - 1), c(ld * n - 1);
+        auto expect = [&](const Dense<T>& a, auto run) {
+            for (int i = 0; i < m; ++i)
+                for (int j = 0; j < n; ++j) operand[i + j * ld] = b(i, j), c[i + j * ld] = T(1);
+            run();
+            const Dense<T> ab = product(a, b);
+            for (int i = 0; i < m; ++i)
+                for (int j = 0; j < n; ++j) EXPECT_EQ(c[i + j * ld], alpha * ab(i, j) + T(1)) << i << " " << j;
+        };
+        for (int diagonal : {0, 1})
+            expect(sum(diagonal ? s : strict, T(1), strict_t),
+                   [&] { call<T>("?skymmsk", nullptr, m, n, diagonal, alpha, val, start, operand, ld, c, ld); });
+        for (auto [t, upper] : {std::pair(0, 0), {0, 1}, {2, 0}, {1, 2}}) {
+            const bool across = !t != !upper;
+            expect(across ? s_t : s, [&, t = t, upper = upper] {
+                call<T>("?skymmgk", t, nullptr, m, n, upper, 1, alpha, val, start, operand, ld, c, ld);
+            });
+            expect(across ? strict_t : strict, [&, t = t, upper = upper] {
+                call<T>("?skymmgk", t, nullptr, m, n, upper, 0, alpha, val, start, operand, ld, c, ld);
+            });
+            expect(sum(across ? strict_t : strict, T(-1), across ? strict : strict_t), [&, t = t, upper = upper] {
+                call<T>("?skymmkk", t, nullptr, m, n, upper, alpha, val, start, operand, ld, c, ld);
+            });
+            for (int divides : {0, 1}) {  // a power of two on the diagonal keeps every step exact
+                Fenced<T> triangle = val;
+                Dense<T> a = across ? strict_t : strict;
+                for (int i = 0; i < m; ++i) {
+                    a(i, i) = T(divides ? 4 : 1);
+                    triangle[start[i + 1] - base - 1] = divides ? T(4) : nan_of<T>();
+                }
+                Fenced<T> y(product(a, x).all);
+                call<T>("?skysvk", t, nullptr, upper, divides, m, triangle, start, y);
+                for (int i = 0; i < m; ++i) EXPECT_EQ(y[i], x(i, 0));
+            }
+        }
+    }
+}
+
 TYPED_TEST(SparseAlgebra, SkylineTooLongToCountIsRefused) {
     using T = TypeParam;
     const int m = 100000;  // a full first column: 5 10^9 elements

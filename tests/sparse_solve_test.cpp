@@ -66,6 +66,62 @@ TYPED_TEST(SparseSolve, CoordinatesWithAndWithoutMemory) {
     EXPECT_EQ(orx_core_live_blocks(), 0);
 }
 
+// Diagonals near and far, more of them than are taken at once: a solve undoes the product of the same letters.
+TYPED_TEST(SparseSolve, DiagonalsNearAndFar) {
+    using T = TypeParam;
+    Random random;
+    const int m = 500, n = 2, first = 1;
+    const T one = 1;
+    std::vector<int> distances;
+    for (int d = -m; d <= m; d += std::abs(d) < 8 ? 1 : 5) distances.push_back(d);
+    const int count = int(distances.size()),
+              main = int(std::find(distances.begin(), distances.end(), 0) - distances.begin()) + 1;
+    std::vector<T> val = random.numbers<T>(size_t(m) * count);
+    for (T& v : val) v *= real_of<T>(0.01);
+    for (int i = 0; i < m; ++i) val[(main - 1) * m + i] += T(1);
+    for (std::string code : {"ntln", "ntun", "ttln", "ttun", "ntlu", "ttuu"}) {
+        const std::vector<T> x = random.numbers<T>(m * n);
+        std::vector<T> y(m * n);
+        const bool lower = code[2] == 'l';
+        const int from = lower ? 1 : main + 1, to = lower ? main - 1 : count;
+        layer_function<void(const int*, const int*, const int*, const int*, const T*, const T*, const int*, const int*,
+                            const int*, const T*, const int*, const void*, T*, const int*),
+                       T>("orx_spblas_avx512_?dia1" + code + "f__mmout_par")(
+            &first, &n, &m, &m, &one, val.data(), &m, distances.data(), &count, x.data(), &m, unread, y.data(), &m);
+        layer_function<void(const int*, const int*, const int*, const T*, const int*, const int*, const void*, T*,
+                            const int*, const int*, const int*, const int*, const int*),
+                       T>("orx_spblas_avx512_?dia1" + code + "f__smout_par")(
+            &first, &n, &m, val.data(), &m, distances.data(), unread, y.data(), &m, &from, &to, &main, &main);
+        for (int i = 0; i < m * n; ++i) ASSERT_LE(roundings(y[i], exact(x[i]), 1), 100) << code << " " << i;
+    }
+}
+
+TEST(DiagonalRanges, OfEachTriangle) {
+    struct Case {
+        std::vector<int> distances, ln, lu, un, uu;
+    };
+    for (const Case& c : {Case{{-3, -1, 0, 2}, {1, 2, 1, 3, 0}, {1, 2, 1, 3, 0}, {4, 4, 3, 4, 0}, {4, 4, 3, 4, 0}},
+                          Case{{-3, -1, 2}, {1, 2, 1, 3, -1}, {1, 2, 1, 3, 0}, {3, 3, 3, 3, -1}, {3, 3, 3, 3, 0}},
+                          Case{{0, 1, 5}, {1, 0, 1, 1, 0}, {1, 0, 1, 1, 0}, {2, 3, 1, 3, 0}, {2, 3, 1, 3, 0}},
+                          Case{{-4, -2, 0}, {1, 2, 1, 3, 0}, {1, 2, 1, 3, 0}, {3, 3, 3, 3, 0}, {4, 3, 3, 3, 0}},
+                          Case{{-2, -1}, {1, 2, 1, 3, -1}, {1, 2, 1, 3, 0}, {2, 2, 3, 2, -1}, {3, 2, 3, 2, 0}},
+                          Case{{1, 2}, {1, 0, 1, 1, -1}, {1, 0, 1, 1, 0}, {2, 2, 1, 2, -1}, {1, 2, 1, 2, 0}}}) {
+        const Fenced<int> idiag(c.distances);
+        const int ndiag = int(c.distances.size());
+        auto find = [&](const std::string& form) {
+            std::vector<int> found(5);
+            layer_function<void(const int*, const int*, int*, int*, int*, int*, int*)>(
+                "orx_spblas_avx512_find_diag_par_" + form)(idiag.data(), &ndiag, &found[0], &found[1], &found[2],
+                                                           &found[3], &found[4]);
+            return found;
+        };
+        EXPECT_EQ(find("ln"), c.ln);
+        EXPECT_EQ(find("lu"), c.lu);
+        EXPECT_EQ(find("un"), c.un);
+        EXPECT_EQ(find("uu"), c.uu);
+    }
+}
+
 // One equation d x = b with compressed rows, for n equal columns.
 template <class T> T quotient(const std::string& code, T b, T d, int n) {
     const int m = 1, first = 1, shift = 0, row[] = {0, 1}, col = 0;
