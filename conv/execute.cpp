@@ -1,5 +1,6 @@
 // Runs a task on the caller's arrays: fills in what the task leaves open and chooses the arithmetic.
 #include "conv/direct.hpp"
+#include "conv/spectral.hpp"
 #include "frame/export.hpp"
 
 namespace orx {
@@ -7,6 +8,7 @@ namespace {
 
 template <class Data, class Work> int run(const Request& r) {
     if (int status = check(r)) return status;
+    if (!r.directly && r.rank > 1) return conv_fft_nd<Data, Work>(r);
     return r.correlation ? corr_direct<Data, Work>(r) : conv_direct<Data, Work>(r);
 }
 
@@ -32,7 +34,8 @@ int execute(const conv_task& task, const void* x, const int* xstride, const void
     if (task.kind == 2)  // from the first lag on
         for (int d = 0; d < rank; ++d) start[d] = 1 - task.xshape[d];
     std::fill_n(every, max_rank, 1);
-    Request r{task.kind != 1,
+    Request r{task.mode == 1,
+              task.kind != 1,
               task.rank,
               array(x, task.xshape, xstride, x_dense),
               array(y, task.yshape, ystride, y_dense),

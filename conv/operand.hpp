@@ -15,6 +15,12 @@ namespace orx {
 template <class T> struct Operand {
     T* data;  // where the element with index 0 in every dimension lies
     int shape[max_rank], stride[max_rank];
+
+    T* row(int rank, const int* index) const {
+        T* first = data;
+        for (int d = 1; d < rank; ++d) first += index[d] * stride[d];
+        return first;
+    }
 };
 
 // An array as callers pass it: the pointer addresses the lowest element used, so that along a negative stride index 0
@@ -36,7 +42,7 @@ struct Array {
 // One execution: z(k) is the sum over j of x(j) y(p - j), or of x(j) y(j + p) in a correlation, at the positions
 // p = start + k decimation.
 struct Request {
-    bool correlation;
+    bool directly, correlation;
     int rank;
     Array x, y, z;
     const int *start, *decimation;

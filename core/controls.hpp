@@ -10,6 +10,9 @@ void orx_core_refuse_memory(int request, int count);
 int orx_core_memory_requests();
 int orx_core_live_blocks();
 
+// Lets a call of the transform interface fail: the one with this number, counted from 1 for the next one.
+void orx_core_fail_transform(int call);
+
 // Hands reports to a listener, instead of the error output: refused memory with position 0, else a wrong argument.
 void orx_core_listen(void (*listener)(const char* routine, int position));
 

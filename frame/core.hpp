@@ -37,6 +37,21 @@ void orx_serv_thread_yield();
 // Sine and cosine of pi * x.
 void orx_serv_libm_sincospi(double x, double* sine, double* cosine);
 
+// Calls back on the core's threads, once for each index below the number of threads, and returns when all are done.
+void orx_conv_do_parallel(void (*callback)(int thread, int threads, void* context), void* context);
+
+// Transforms of dense data of any rank, the last of the listed lengths varying fastest. Domain 32 is complex, 33 real.
+// Parameter 5 is the factor of the backward transform, a double; 10, 11 and 21 say how real data and their spectrum are
+// stored. Computing takes one buffer in place, or an input and an output. The error class 0 of a status is success.
+int orx_dft_dfticreatedescriptor_d_md(void** descriptor, int domain, int rank, const int* lengths);
+int orx_dft_dfticreatedescriptor_s_md(void** descriptor, int domain, int rank, const int* lengths);
+int orx_dft_dftisetvalue(void* descriptor, int parameter, ...);
+int orx_dft_dfticommitdescriptor(void* descriptor);
+int orx_dft_dfticomputeforward(void* descriptor, void* data, ...);
+int orx_dft_dfticomputebackward(void* descriptor, void* data, ...);
+int orx_dft_dftifreedescriptor(void** descriptor);
+int orx_dft_dftierrorclass(int status, int error_class);
+
 // The library's public GEMM, and the generator of kernels for one problem. The generator answers 0 for a kernel that
 // needs no handle when it is called; 2 when there is nothing to destroy; anything else with a handle, perhaps null,
 // that the caller destroys. For want of a kernel it stores the fallback.

@@ -1,7 +1,7 @@
 #include <functional>
 #include <numeric>
 
-#include "conv/task.hpp"
+#include "conv/spectral.hpp"
 #include "core/controls.hpp"
 #include "core/layer.hpp"
 #include "tests/fenced.hpp"
@@ -50,6 +50,11 @@ template <class T> class Strided {
     T* data() { return memory_.data(); }
     const Ints& shape() const { return shape_; }
     const int* stride() const { return stride_.data(); }
+    long double norm() {
+        long double squares = 0;
+        for (int i = 0; i < count(shape_); ++i) squares += std::norm(exact((*this)[i]));
+        return std::sqrt(squares);
+    }
     bool gaps_survive() {
         std::vector<bool> used(memory_.size());
         for (int i = 0; i < count(shape_); ++i) used[place(i)] = true;
@@ -90,15 +95,13 @@ struct Window {
     Ints start, decimation;
 };
 
-// The definition: the sum and the size of its terms, for every output.
+// The definition, for every output.
 template <class T> struct Expected {
     std::vector<Exact<T>> sum;
-    std::vector<long double> size;
 
     Expected(bool correlate, Strided<T>& x, Strided<T>& y, const Ints& zshape, const Window& window) {
         each_index(zshape, [&](int, const Ints& k) {
             Exact<T> total = 0;
-            long double size = 0;
             each_index(x.shape(), [&](int i, const Ints& j) {
                 int other = 0, step = 1;
                 for (size_t d = 0; d < k.size(); step *= y.shape()[d++]) {
@@ -107,10 +110,8 @@ template <class T> struct Expected {
                     other += at * step;
                 }
                 total += exact(x[i]) * exact(y[other]);
-                size += std::abs(exact(x[i])) * std::abs(exact(y[other]));
             });
             sum.push_back(total);
-            this->size.push_back(size);
         });
     }
 };
@@ -173,7 +174,8 @@ using AllPairs =
                    Types<std::complex<float>, std::complex<float>>>;
 TYPED_TEST_SUITE(Convolution, AllPairs);
 
-// Small whole numbers: their sums are exact, so a direct sum of the right terms is exactly right.
+// Small whole numbers: their sums are exact, so a direct sum of the right terms is exactly right. Through transforms
+// every result bears the roundings of all.
 TYPED_TEST(Convolution, IsTheSumOfItsDefinition) {
     using T = typename TestFixture::Data;
     Random random;
@@ -182,23 +184,27 @@ TYPED_TEST(Convolution, IsTheSumOfItsDefinition) {
         if constexpr (is_complex<T>) return T(random.whole(-9, 9), random.whole(-9, 9));
         else return T(random.whole(-9, 9));
     };
-    for (int round = 0; round < 400; ++round) {
-        int rank = round % 4 + 1, kind = random.whole(1, 2);
+    for (int round = 0; round < 600; ++round) {
+        int rank = round % 4 + 1, kind = random.whole(1, 2), mode = round % 5 ? direct : transforms;
         Ints xshape = shapes.shape(rank), yshape = shapes.shape(rank), zshape;
         Window window = shapes.window(kind != 1, xshape, yshape, zshape);
-        SCOPED_TRACE(testing::Message() << "kind " << kind << " x " << testing::PrintToString(xshape) << " y "
-                                        << testing::PrintToString(yshape) << " z " << testing::PrintToString(zshape)
-                                        << " start " << testing::PrintToString(window.start) << " decimation "
+        SCOPED_TRACE(testing::Message() << "kind " << kind << " mode " << mode << " x "
+                                        << testing::PrintToString(xshape) << " y " << testing::PrintToString(yshape)
+                                        << " z " << testing::PrintToString(zshape) << " start "
+                                        << testing::PrintToString(window.start) << " decimation "
                                         << testing::PrintToString(window.decimation));
         Strided<T> x(xshape, shapes.stride(xshape, true), value), y(yshape, shapes.stride(yshape, true), value);
         Strided<T> z(zshape, shapes.stride(zshape, false), nan_of<T>);
-        Task task(kind, direct, this->domain, this->data_precision, xshape, yshape, zshape);
+        Task task(kind, mode, this->domain, this->data_precision, xshape, yshape, zshape);
         task.edit(5, window.start);
         task.edit(6, window.decimation);
         task.edit(9, {this->work_precision});
         ASSERT_EQ(exec(task, x.data(), x.stride(), y.data(), y.stride(), z.data(), z.stride()), 0);
         Expected<T> expected(kind != 1, x, y, zshape, window);
-        for (int i = 0; i < count(zshape); ++i) ASSERT_EQ(exact(z[i]), expected.sum[i]) << i;
+        for (int i = 0; i < count(zshape); ++i) {
+            if (mode == direct) ASSERT_EQ(exact(z[i]), expected.sum[i]) << i;
+            else ASSERT_LE(roundings(z[i], expected.sum[i], x.norm() * y.norm()), 4) << i;
+        }
         ASSERT_TRUE(z.gaps_survive());
     }
 }
@@ -434,6 +440,45 @@ TEST(ConvolutionTask, AsksForMemoryAndBearsARefusal) {
     orx_core_refuse_memory(1, 1);
     EXPECT_EQ(newtask(&task, 1, 0, 1, 1, 2, 1, &one, &one, &one), -4);
     EXPECT_EQ(task, nullptr);
+}
+
+// Whatever fails on the way through transforms, memory or one of their calls, leaves nothing behind.
+TEST(ConvolutionTask, BearsFailingTransforms) {
+    for (int rank : {2, 3}) {
+        const Ints shape(rank, 3);
+        const int calls = rank == 2 ? 10 : 7, buffers = rank == 2 ? 4 : 2;
+        std::vector<double> x(27, 1.0), z(27);
+        auto run = [&] {
+            Task task(convolution, transforms, 1, 2, shape, shape, shape);
+            std::fill(z.begin(), z.end(), -1);
+            int before = orx_core_live_blocks();
+            int status = exec(task, x.data(), nullptr, x.data(), nullptr, z.data(), nullptr);
+            EXPECT_EQ(orx_core_live_blocks(), before);
+            EXPECT_EQ(z[0] == -1, status != 0);
+            return status;
+        };
+        for (int call = 1; call <= calls + 1; ++call) {
+            orx_core_fail_transform(call);
+            EXPECT_EQ(run(), call <= calls ? -2800 : 0) << call;
+        }
+        orx_core_fail_transform(0);
+        for (int request = 2; request <= buffers + 3; ++request) {  // the first is the task, the last the transform
+            orx_core_refuse_memory(request, 1);
+            EXPECT_EQ(run(), request <= buffers + 1 ? -2001 : request == buffers + 2 ? -2800 : 0) << request;
+        }
+        orx_core_refuse_memory(0, 0);
+    }
+}
+
+TEST(ConvolutionTask, TransformsGoodLengths) {
+    for (int n = 1; n < 3000; ++n) {
+        int length = good_length(n), rest = length;
+        for (int factor : {2, 3, 5, 7})
+            while (rest % factor == 0) rest /= factor;
+        EXPECT_EQ(rest, 1);
+        EXPECT_GE(length, n);
+        EXPECT_LE(length, n * 1.25);
+    }
 }
 
 // A repeated element may count for more than any memory could hold.

@@ -1,0 +1,129 @@
+// Convolution and correlation through transforms: the spectrum of a convolution is the product of the spectra. Every
+// dimension is padded with zeros, so that what a transform carries around its end meets nothing.
+#pragma once
+
+#include "conv/operand.hpp"
+
+namespace orx {
+
+// Calls f(first, last) on the core's threads, each with its share of the numbers below n.
+template <class F> void share(int64_t n, F f) {
+    struct Work {
+        int64_t n;
+        F& f;
+    } work{n, f};
+    auto part = [](int thread, int threads, void* context) {
+        auto& [n, f] = *static_cast<Work*>(context);
+        f(n * thread / threads, n * (thread + 1) / threads);
+    };
+    orx_conv_do_parallel(part, &work);
+}
+
+// Calls f(index) on the core's threads for every row of the shape: index[0] is zero, the others tell which row.
+template <class F> void share_rows(int rank, const int* shape, F f) {
+    share(elements(rank - 1, shape + 1), [=](int64_t first, int64_t last) {
+        int index[max_rank] = {};
+        int64_t rest = first;
+        for (int d = 1; d < rank; rest /= shape[d++]) index[d] = int(rest % shape[d]);
+        for (; first < last; ++first) {
+            f(index);
+            for (int d = 1; d < rank && ++index[d] == shape[d]; ++d) index[d] = 0;
+        }
+    });
+}
+
+// The next length that transforms are fast at: 8, 9, 10, 12 or 15 times a power of two, or less than 8.
+inline int good_length(int64_t n) {
+    int64_t unit = 1;
+    while (8 * unit < n) unit *= 2;
+    for (int64_t eighths : {9, 10, 12, 15})
+        if (unit > 1 && eighths * unit / 2 >= n) return int(eighths * unit / 2);
+    return int(unit > 1 ? 8 * unit : n);
+}
+
+// Replaces y by the convolution of both boxes. Spectra take the place of the boxes, unless there is room beside them:
+// then the data are real, and only half of each spectrum exists.
+template <class R> bool convolve_boxes(int rank, const int* shape, int64_t count, void* x, void* y,
+                                       std::complex<R>* x_spectrum, std::complex<R>* y_spectrum) {
+    bool real = x != x_spectrum;
+    int listed[max_rank];
+    std::reverse_copy(shape, shape + rank, listed);
+    auto done = [](int status) { return orx_dft_dftierrorclass(status, 0) != 0; };
+    auto create = sizeof(R) == 4 ? orx_dft_dfticreatedescriptor_s_md : orx_dft_dfticreatedescriptor_d_md;
+    void* transform = nullptr;
+    if (!done(create(&transform, real ? 33 : 32, rank, listed))) return false;
+    auto set = [&](int parameter, auto value) { return done(orx_dft_dftisetvalue(transform, parameter, value)); };
+    auto forward = [&](void* box, void* spectrum) {
+        return done(real ? orx_dft_dfticomputeforward(transform, box, spectrum)
+                         : orx_dft_dfticomputeforward(transform, box));
+    };
+    bool right = !real || (set(11, 44) && set(21, 57) && set(10, 39));  // out of place, as plain complex numbers
+    right = right && set(5, 1.0 / double(count)) && done(orx_dft_dfticommitdescriptor(transform)) &&
+            forward(x, x_spectrum) && forward(y, y_spectrum);
+    if (right) {
+        share(count, [=](int64_t first, int64_t last) {
+            for (int64_t k = first; k < last; ++k) y_spectrum[k] = mul(x_spectrum[k], y_spectrum[k]);
+        });
+        right = done(real ? orx_dft_dfticomputebackward(transform, y_spectrum, y)
+                          : orx_dft_dfticomputebackward(transform, y));
+    }
+    return done(orx_dft_dftifreedescriptor(&transform)) && right;
+}
+
+// Tasks of rank 2 to 7. Real data lie in real boxes where there are two dimensions, else in the real parts of complex
+// ones.
+template <class Data, class Work> int conv_fft_nd(const Request& r) {
+    using R = real_of<Work>;
+    using C = std::complex<R>;
+    bool real = !is_complex<Work> && r.rank == 2;
+    int shape[max_rank], stride[max_rank];
+    for (int d = 0; d < r.rank; ++d) {
+        int64_t length = int64_t(r.x.shape[d]) + r.y.shape[d] - 1;
+        if (length > INT32_MAX / 2) return conv_no_memory;
+        shape[d] = good_length(length);
+    }
+    int64_t count = elements(r.rank, shape);
+    Block<C, LastingMemory> x_spectrum(count);
+    if (!x_spectrum) return conv_no_memory;
+    Block<C, LastingMemory> y_spectrum(count);
+    if (!y_spectrum) return conv_no_memory;
+    std::optional<Block<R, LastingMemory>> x_room, y_room;
+    if (real && (!x_room.emplace(count) || !y_room.emplace(count))) return conv_no_memory;
+    void* x_box = real ? static_cast<void*>(x_room->data()) : x_spectrum.data();
+    void* y_box = real ? static_cast<void*>(y_room->data()) : y_spectrum.data();
+
+    dense_strides(r.rank, shape, stride);
+    int step = real || is_complex<Work> ? 1 : 2;
+    for (int d = 0; d < r.rank; ++d) stride[d] *= step;
+    auto fill_row = [&](void* box, const Operand<const Data>& from, const int* index) {
+        Work* row = static_cast<Work*>(box);
+        bool exists = true;
+        for (int d = 1; d < r.rank; ++d) {
+            row += index[d] * stride[d];
+            exists &= index[d] < from.shape[d];
+        }
+        std::fill_n(row, shape[0] * step, Work());
+        if (exists) copy(from.shape[0], from.row(r.rank, index), from.stride[0], row, step);
+    };
+    auto x = r.x.operand<const Data>(r.rank), y = r.y.operand<const Data>(r.rank);
+    if (r.correlation) x = reversed(r.rank, x);
+    share_rows(r.rank, shape, [&](const int* index) {
+        fill_row(x_box, x, index);
+        fill_row(y_box, y, index);
+    });
+    if (!convolve_boxes<R>(r.rank, shape, count, x_box, y_box, x_spectrum.data(), y_spectrum.data()))
+        return conv_transform_failed;
+
+    Operand<const Work> window{static_cast<Work*>(y_box), {}, {}};
+    for (int d = 0; d < r.rank; ++d) {
+        window.data += (r.start[d] + (r.correlation ? r.x.shape[d] - 1 : 0)) * stride[d];
+        window.stride[d] = r.decimation[d] * stride[d];
+    }
+    auto z = r.z.operand<Data>(r.rank);
+    share_rows(r.rank, z.shape, [&](const int* index) {
+        copy(z.shape[0], window.row(r.rank, index), window.stride[0], z.row(r.rank, index), z.stride[0]);
+    });
+    return conv_success;
+}
+
+}  // namespace orx
