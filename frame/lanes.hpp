@@ -48,9 +48,32 @@ template <class T> struct Lanes {
         else orx::store(to, reals, mask(n));
     }
 
+    // Element k is p[index[k]]. Each has a load of its own: on some processors their gather takes twice as long.
+    ORX_INLINE static Lanes gather(const T* p, const int* index) { return gather_some<count>(p, index); }
+
     friend ORX_INLINE Lanes operator+(const Lanes& a, const Lanes& b) { return a.reals + b.reals; }
     friend ORX_INLINE Lanes operator-(const Lanes& a, const Lanes& b) { return a.reals - b.reals; }
     friend ORX_INLINE Lanes operator-(const Lanes& a) { return -a.reals; }
+
+  private:
+    // Parts of 128 bits, pinned: else the compiler loads all indexes before the first element and runs out of
+    // registers.
+    template <int Some> ORX_INLINE static auto gather_some(const T* p, const int* index) {
+        using Element = std::conditional_t<sizeof(T) == 4, float, double>;
+        using Part = vec<real_of<T>, 16 / sizeof(real_of<T>)>;
+        if constexpr (Some * sizeof(T) > 16)
+            return join(gather_some<Some / 2>(p, index), gather_some<Some / 2>(p, index + Some / 2));
+        else if constexpr (Some == 1) return orx::load<Part>(reinterpret_cast<const real_of<T>*>(p + *index));
+        else {
+            auto part = each_lane<vec<Element, Some>>([&](int i) {
+                Element element;
+                std::memcpy(&element, p + index[i], sizeof element);
+                return element;
+            });
+            asm("" : "+x"(part));
+            return Part(part);
+        }
+    }
 };
 
 template <class T> ORX_INLINE Lanes<T> conj(const Lanes<T>& a) {

@@ -98,6 +98,10 @@ ORX_INLINE void scatter(lane<V>* p, const vec<int, width<V>>& index, const V& v,
 template <class V> ORX_INLINE Mask mask_of(const V& comparison) {
     if constexpr (wide<V> && sizeof(lane<V>) == 4) return _mm512_movepi32_mask((__m512i)comparison);
     else if constexpr (wide<V> && sizeof(lane<V>) == 8) return _mm512_movepi64_mask((__m512i)comparison);
+#ifdef __AVX512F__
+    else if constexpr (sizeof(V) == 32 && sizeof(lane<V>) == 4) return _mm256_movepi32_mask((__m256i)comparison);
+    else if constexpr (sizeof(V) == 16 && sizeof(lane<V>) == 4) return _mm_movepi32_mask((__m128i)comparison);
+#endif
     else {
         Mask mask = 0;
         for (int i = 0; i < width<V>; ++i) mask |= Mask(comparison[i] != 0) << i;
@@ -190,6 +194,21 @@ template <int Half, class V> ORX_INLINE vec<lane<V>, width<V> / 2> half(const V&
         return __builtin_shufflevector(a, a, (Half * width<V> / 2 + I)...);
     }
     (std::make_integer_sequence<int, width<V> / 2>());
+}
+
+// The vector with these halves.
+template <class V> ORX_INLINE vec<lane<V>, width<V> * 2> join(const V& lower, const V& upper) {
+    using Whole = vec<lane<V>, width<V> * 2>;
+#ifdef __AVX512F__
+    if constexpr (sizeof(V) == 16)
+        return (Whole)_mm256_insertf128_pd(_mm256_castpd128_pd256((__m128d)lower), (__m128d)upper, 1);
+    else if constexpr (sizeof(V) == 32)
+        return (Whole)_mm512_insertf64x4(_mm512_castpd256_pd512((__m256d)lower), (__m256d)upper, 1);
+#endif
+    return [&]<int... I>(std::integer_sequence<int, I...>) {
+        return Whole(__builtin_shufflevector(lower, upper, I...));
+    }
+    (std::make_integer_sequence<int, width<V> * 2>());
 }
 
 // Adds the upper half of the lanes onto the lower half until Rest lanes are left.

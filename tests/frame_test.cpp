@@ -92,6 +92,17 @@ TYPED_TEST(LanesOf, AgreeWithSingleElements) {
     in_lanes([](auto a, auto, auto) { return decltype(a)(T(0.1)); });
 }
 
+TYPED_TEST(LanesOf, GatherThroughIndexes) {
+    using T = TypeParam;
+    constexpr int n = Lanes<T>::count;
+    auto from = Random().numbers<T>(5 * n);
+    std::vector<int> index(n);
+    for (int k = 0; k < n; ++k) index[k] = 5 * n - 1 - 3 * k;
+    std::vector<T> to(n);
+    Lanes<T>::gather(from.data(), index.data()).store(to.data(), typename Lanes<T>::All());
+    for (int k = 0; k < n; ++k) EXPECT_EQ(to[k], from[index[k]]) << k;
+}
+
 TEST(Views, TransposeAndReverseByStrides) {
     int a[12];
     for (int i = 0; i < 12; ++i) a[i] = i;
