@@ -21,7 +21,6 @@ struct LastingMemory {
 // no 32-bit address space can hold counts as refused, never as a small block.
 template <class T, class Source = CallMemory> class Block {
   public:
-    Block() = default;
     explicit Block(int64_t count, uint32_t alignment = 128) {
         uint64_t bytes = uint64_t(count) * sizeof(T);
         if (uint64_t(count) <= UINT32_MAX / sizeof(T))

@@ -201,8 +201,8 @@ template <class M, int P, class T> void add_columns(const Panel<M, P>& a, const 
     for (int k = 0; k < P; ++k)
         for (int i = a.from[k]; i < a.to[k]; ++i) y[i] = madd(T(a.column[k][i]), t[k], y[i]);
 }
-template <class M, int P, class T>
-void dot_columns(const Panel<M, P>& a, bool conjugated, Vector<const T> x, T (&s)[P]) {
+template <class M, int P, class T, class X>
+void dot_columns(const Panel<M, P>& a, bool conjugated, Vector<X> x, T (&s)[P]) {
     for (int k = 0; k < P; ++k) {
         s[k] = T(0);
         for (int i = a.from[k]; i < a.to[k]; ++i)
