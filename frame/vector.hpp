@@ -35,6 +35,15 @@ using Mask = unsigned;
 // The first n lanes, n from 0 to 16.
 ORX_INLINE constexpr Mask first_lanes(int n) { return (1u << n) - 1; }
 
+// Calls step(0) ... step(N - 1) with numbers that are constants to the compiler: loops over arrays of registers have to
+// vanish, or the arrays stay in memory.
+template <int N, class Step> ORX_INLINE void unroll(Step step) {
+    [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) {
+        (step(std::integral_constant<int, I>()), ...);
+    }
+    (std::make_integer_sequence<int, N>());
+}
+
 template <class V, class F> ORX_INLINE V each_lane(F f) {
     return [&]<int... I>(std::integer_sequence<int, I...>) {
         return V{f(I)...};  // one constructor: the compiler sees a broadcast or a vector instruction in it
@@ -225,12 +234,10 @@ template <int Unit = 1, class V, int N> ORX_INLINE void transpose(V (&row)[N]) {
     constexpr int block = 16 / sizeof(lane<V>), units = block / Unit;
     static_assert(N * Unit == width<V> && units > 0);
     auto exchange = [&](int distance, auto lower, auto upper) {
-        for (int group = 0; group < N; group += 2 * distance)
-            for (V *lo = row + group, *hi = lo + distance; lo < row + group + distance; ++lo, ++hi) {
-                V a = *lo, b = *hi;
-                *lo = permute(a, b, lower);
-                *hi = permute(a, b, upper);
-            }
+        unroll<N / 2>([&](int pair) {
+            V &lo = row[pair / distance * 2 * distance + pair % distance], &hi = (&lo)[distance], a = lo, b = hi;
+            lo = permute(a, b, lower), hi = permute(a, b, upper);
+        });
     };
     constexpr auto zip = [](int l, int from) {
         int unit = l % block / Unit;
