@@ -2,6 +2,8 @@
 // kernel reads the same for one element and for many.
 #pragma once
 
+#include <cstdint>
+
 #include "frame/scalar.hpp"
 #include "frame/vector.hpp"
 
@@ -84,6 +86,18 @@ template <class T> ORX_INLINE Lanes<T> conj(const Lanes<T>& a) {
     } else return a;
 }
 
+// Clears the sign of every real.
+template <class T> ORX_INLINE Lanes<T> abs(const Lanes<T>& a) {
+    using Bits = vec<int, 16>;
+    return typename Lanes<T>::Reals(Bits(a.reals) & ~Bits(broadcast<typename Lanes<T>::Reals>(real_of<T>(-0.0))));
+}
+
+// Element Distance comes first, the others follow; what fills up the end has no meaning.
+template <int Distance, class T> ORX_INLINE Lanes<T> moved_down(const Lanes<T>& a) {
+    constexpr int reals = width<typename Lanes<T>::Reals>;
+    return permute(a.reals, a.reals, [](int i) { return (i + Distance * Lanes<T>::parts) % reals; });
+}
+
 template <class T> ORX_INLINE Lanes<T> mul(const Lanes<T>& u, const Lanes<T>& v) {
     if constexpr (is_complex<T>)
         return fma_alternating(even_of_pairs(u.reals), v.reals, odd_of_pairs(u.reals) * swap_pairs(v.reals));
@@ -102,6 +116,10 @@ template <class T> ORX_INLINE Lanes<T> madd(const Lanes<T>& a, const Lanes<T>& t
     else return fma(a, t, y);
 }
 
+template <class T> ORX_INLINE Lanes<T> fma_by_parts(const Lanes<T>& a, const Lanes<T>& b, const Lanes<T>& c) {
+    return fma(a.reals, b.reals, c.reals);
+}
+
 // Adds the upper half of the elements onto the lower half until one is left.
 template <class T> ORX_INLINE T sum(const Lanes<T>& a) {
     if constexpr (is_complex<T>) {
@@ -116,6 +134,12 @@ template <class T, class Step> ORX_INLINE void for_lanes(int n, Step step) {
     int k = 0;
     for (; k <= n - Lanes<T>::count; k += Lanes<T>::count) step(k, typename Lanes<T>::All());
     if (k < n) step(k, n - k);
+}
+
+// The elements of y before its next cache line, if a kernel that writes n of them does well to begin with these alone: a
+// store across two lines takes twice the time of one within a line. A short vector gains less than that costs.
+template <class T> ORX_INLINE int before_next_line(int n, const T* y) {
+    return n < 32 * Lanes<T>::count ? 0 : int(-uintptr_t(y) % 64 / sizeof(T));
 }
 
 }  // namespace orx

@@ -54,6 +54,12 @@ template <class T> T madd(const T& a, const T& t, const T& y) {
     else return fma(a, t, y);
 }
 
+// a * b + c as if the parts of a complex number were numbers of their own.
+template <class T> T fma_by_parts(const T& a, const T& b, const T& c) {
+    if constexpr (is_complex<T>) return {fma(a.real(), b.real(), c.real()), fma(a.imag(), b.imag(), c.imag())};
+    else return fma(a, b, c);
+}
+
 // An option is the first letter of a text, in either case.
 inline bool option_is(const char* option, char letter) { return (*option | 32) == (letter | 32); }
 

@@ -1,6 +1,8 @@
 // Views on the caller's arrays. Transposing or reversing one changes strides, not code.
 #pragma once
 
+#include "frame/scalar.hpp"
+
 namespace orx {
 
 // A vector whose element k lies at data[k * step].
@@ -16,6 +18,13 @@ template <class T> struct Vector {
 // A vector of n elements as BLAS passes it: with a negative increment it starts at the far end of the array.
 template <class T> Vector<T> blas_vector(T* array, int n, int increment) {
     return {increment < 0 ? array - (n - 1) * increment : array, increment};
+}
+
+// The real parts (0) or the imaginary parts (1) of a complex vector. Those of a contiguous one lie next to each other:
+// all of them together are the vector {parts_of(x, 0).data, 1} of twice its length.
+template <class T> auto parts_of(Vector<T> x, int which) {
+    using R = std::conditional_t<std::is_const_v<T>, const real_of<T>, real_of<T>>;
+    return Vector<R>{reinterpret_cast<R*>(x.data) + which, 2 * x.step};
 }
 
 // A matrix whose element (i, j) lies at data[i * down + j * right].
