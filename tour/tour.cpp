@@ -37,6 +37,14 @@ void vectors() {
     const double tiny = 1e-9;
     show("vectors: y += a x for 10000 elements", right, 2.0 * n,
          [&] { axpy(&n, &tiny, x.data(), &step, y.data(), &step); });
+
+    auto dot = orx::layer_function<double(const int*, const double*, const int*, const double*, const int*)>(
+        "orx_blas_avx512_xddot");
+    std::fill(y.begin(), y.end(), 0.5);
+    volatile double sum = 0;
+    auto add_up = [&] { sum = dot(&n, x.data(), &step, y.data(), &step); };
+    add_up();
+    show("vectors: sum of x y for 10000 elements", sum == 0.25 * n * (n - 1), 2.0 * n, add_up);
 }
 
 void convolutions() {
