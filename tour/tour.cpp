@@ -47,6 +47,23 @@ void vectors() {
     show("vectors: sum of x y for 10000 elements", sum == 0.25 * n * (n - 1), 2.0 * n, add_up);
 }
 
+void extended_precision() {
+    using Size = const int*;
+    auto multiply = orx::layer_function<void(Size, Size, Size, const double*, const double*, Size, const double*, Size,
+                                             const double*, double*, Size, Size)>("orx_xblas_avx512_blas_dgemv_x");
+    const int n = 300, step = 1, plain = 111, double_double = 214;
+    const double one = 1, zero = 0;
+    // Every row is (1, 1e-20, 0, ..., 0, -1): its sum is 1e-20, of which a sum in double keeps nothing.
+    std::vector<double> a(n * n), x(n, 1.0), y(n);
+    for (int i = 0; i < n; ++i) a[i] = 1, a[i + n] = 1e-20, a[i + n * (n - 1)] = -1;
+    auto run = [&] {
+        multiply(&plain, &n, &n, &one, a.data(), &n, x.data(), &step, &zero, y.data(), &step, &double_double);
+    };
+    run();
+    show("extended precision: y = A x where sums cancel, order 300", std::count(y.begin(), y.end(), 1e-20) == n,
+         2.0 * n * n, run);
+}
+
 void convolutions() {
     auto create = orx::layer_function<int(void**, int, int, int, int, int, int, const int*, const int*, const int*)>(
         "orx_conv_avx512_newtask");
@@ -71,6 +88,7 @@ int main() {
     int version = orx::layer_function<int()>("dll_cpu_version")();
     std::printf("Kernel layer for processor class %d\n", version);
     vectors();
+    extended_precision();
     convolutions();
     return failures != 0;
 }
