@@ -15,7 +15,7 @@ template <class T, int N, class Height>
 ORX_INLINE void accumulate(vec<real_of<T>> (&sum)[N], int k, const T* a, Height height, const T* b) {
     auto columns = reinterpret_cast<const real_of<T>*>(b);
     for (; k > 0; --k, a += height, columns += N) {
-        auto rows = Lanes<T>::load(a, height).reals;
+        auto rows = pinned(Lanes<T>::load(a, height).reals);  // else GCC loads them again for every column
         for (int j = 0; j < N; ++j) sum[j] = fma(rows, broadcast<vec<real_of<T>>>(columns[j]), sum[j]);
     }
 }
@@ -66,6 +66,10 @@ void gemm_kernel(int m, int n, int k, const T* a, const T* b, T* c, int ldc, int
             int below = offset + i - j;
             if (area == Area::upper && below >= width) return;
             if (area == Area::lower && below + height <= 0) return;
+            for (int t = 0; t < width; ++t) {
+                __builtin_prefetch(c + i + (j + t) * ldc);
+                __builtin_prefetch(c + i + (j + t) * ldc + height - 1);
+            }
             vec<real_of<T>> sum[width * Lanes<T>::parts] = {};
             accumulate(sum, k, a + i * k, height, b + j * k);
             finish<T, area, hermitian>(sum, height, c + i + j * ldc, ldc, below, update);
