@@ -103,6 +103,20 @@ bool products_remain(gemm_op_desc<T>* op, const gemm_matrix_desc* c, int k, Scal
     return remain;
 }
 
+// Runs a product in the memory of the plan, which is obtained here unless the owner has done so. False when there is
+// none; it has been reported then.
+template <class T, bool packed_a> bool run_in_plan(const gemm_op_desc<T>& op, const gemm_matrix_desc& a,
+                                                   const gemm_matrix_desc& b, const gemm_matrix_desc& c, int offset,
+                                                   gemm_buffers* plan, const gemm_kernel_info<T>& kinfo,
+                                                   const char* routine) {
+    if (!packed_a && !plan->base) plan->alloc(plan);
+    if (orx_serv_check_ptr_and_warn(plan->base, routine)) return false;
+    BlockedProduct<T> product{a, b, c, op.alpha, op.beta, offset, *plan, kinfo};
+    if (packed_a) product.run_on_packed_a();
+    else product.run();
+    return true;
+}
+
 // The driver slot of general, symmetric and Hermitian products. With packed_a the plan holds op(A) already.
 template <class T, bool packed_a> int gemm_blocked_driver(gemm_op_desc<T>* op, gemm_matrix_desc* a, gemm_matrix_desc* b,
                                                           const gemm_matrix_desc* c, gemm_buffers* plan,
@@ -113,39 +127,29 @@ template <class T, bool packed_a> int gemm_blocked_driver(gemm_op_desc<T>* op, g
         else a->flags |= flag::transposed, a->elem_addr = gemm_elem_addr_trans;
     }
     if (!products_remain(op, c, left->cols, [=] { kinfo->scale_c(c, &op->beta); })) return 0;
-    BlockedProduct<T> product{*left, *right, *c, op->alpha, op->beta, 0, {}, *kinfo};
-    if (plan) product.plan = *plan;
-    else gemm_initialize_buffers<T>(left, right, &kinfo->blk, &product.plan);
-    if (!packed_a) product.plan.alloc(&product.plan);
-    if (orx_serv_check_ptr_and_warn(product.plan.base, operation_name<T>(Operation::gemm))) {
+    gemm_buffers own;
+    if (!plan) gemm_initialize_buffers<T>(left, right, &kinfo->blk, &own);
+    if (!run_in_plan<T, packed_a>(*op, *left, *right, *c, 0, plan ? plan : &own, *kinfo,
+                                  operation_name<T>(Operation::gemm)))
         kinfo->small_dispatch(op, a, b, c);
-        return 0;
-    }
-    if (packed_a) product.run_on_packed_a();
-    else product.run();
-    if (!plan) product.plan.free(&product.plan);
+    else if (!plan) own.free(&own);
     return 0;
 }
 
-// The same for one triangle of C. Answers 2 when there is no memory and the caller has to complete the call.
+// The same for one triangle of C. Answers 2 when there is no memory and the caller has to complete the call. A plan
+// that comes without a packed A is released, whoever made it.
 template <class T, bool packed_a> int syrk_blocked_driver(gemm_op_desc<T>* op, gemm_matrix_desc* a, gemm_matrix_desc* b,
                                                           const gemm_matrix_desc* c, const int* offset,
                                                           gemm_buffers* plan, const gemm_kernel_info<T>* kinfo) {
     if (!products_remain(op, c, a->cols, [=] { kinfo->tri_scale_c(c, &op->beta, offset); })) return 0;
-    BlockedProduct<T> product{*a, *b, *c, op->alpha, op->beta, *offset, {}, *kinfo};
-    if (plan) product.plan = *plan;
-    else {
+    gemm_buffers own;
+    if (!plan) {
         auto op_b = *b;  // described as n x k in these calls
         std::swap(op_b.rows, op_b.cols);
-        gemm_initialize_buffers<T>(a, &op_b, &kinfo->blk, &product.plan);
+        gemm_initialize_buffers<T>(a, &op_b, &kinfo->blk, plan = &own);
     }
-    if (!packed_a) product.plan.alloc(&product.plan);
-    if (orx_serv_check_ptr_and_warn(product.plan.base, kinfo->op_name)) return 2;
-    if (packed_a) product.run_on_packed_a();
-    else {
-        product.run();
-        product.plan.free(&product.plan);
-    }
+    if (!run_in_plan<T, packed_a>(*op, *a, *b, *c, *offset, plan, *kinfo, kinfo->op_name)) return 2;
+    if (!packed_a) plan->free(plan);
     return 0;
 }
 
