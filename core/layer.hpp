@@ -48,4 +48,11 @@ template <class F, class T> F* layer_function(std::string name) {
     return layer_function<F>(name);
 }
 
+// Calls a member of a BLAS family, which takes every argument by reference: numbers and letters as they stand here.
+template <class X> const void* by_reference(const X& argument) { return &argument; }
+template <class X> const void* by_reference(X* array) { return array; }
+template <class T, class... Arguments> void call_layer(const std::string& name, const Arguments&... arguments) {
+    layer_function<void(decltype(by_reference(arguments))...), T>(name)(by_reference(arguments)...);
+}
+
 }  // namespace orx

@@ -53,6 +53,11 @@ template <class T> struct Lanes {
     // Element k is p[index[k]]. Each has a load of its own: on some processors their gather takes twice as long.
     ORX_INLINE static Lanes gather(const T* p, const int* index) { return gather_some<count>(p, index); }
 
+    ORX_INLINE T first() const {
+        if constexpr (is_complex<T>) return {reals[0], reals[1]};
+        else return reals[0];
+    }
+
     friend ORX_INLINE Lanes operator+(const Lanes& a, const Lanes& b) { return a.reals + b.reals; }
     friend ORX_INLINE Lanes operator-(const Lanes& a, const Lanes& b) { return a.reals - b.reals; }
     friend ORX_INLINE Lanes operator-(const Lanes& a) { return -a.reals; }

@@ -129,13 +129,9 @@ struct {
     int from, count;
 } refused;
 
-// Calls a member of the family, which takes every argument by reference.
-template <class X> const void* by_reference(const X& argument) { return &argument; }
-template <class X> const void* by_reference(X* array) { return array; }
 template <class T, class... Arguments> void call(const std::string& operation, const Arguments&... arguments) {
-    auto function = layer_function<void(decltype(by_reference(arguments))...), T>("orx_blas_avx512_x?" + operation);
     orx_core_refuse_memory(refused.from, refused.count);
-    function(by_reference(arguments)...);
+    call_layer<T>("orx_blas_avx512_x?" + operation, arguments...);
     EXPECT_EQ(orx_core_live_blocks(), 0);
 }
 
@@ -288,6 +284,87 @@ TYPED_TEST(Level3, RefusedMemoryChangesNoResult) {
     for (std::string name : {"GEMM", "SYRK", "SYR2K", "TRMM", "TRSM"})
         EXPECT_TRUE(std::any_of(reports.begin(), reports.end(), [&](auto& r) { return r.substr(1) == name; })) << name;
     reports.clear();
+}
+
+// Zero scalars clear what they multiply, whatever it holds; only exact ones leave it alone.
+TYPED_TEST(Level3, Scalars) {
+    using T = TypeParam;
+    using Real = real_of<T>;
+    const T nan = nan_of<T>();
+    for (int n : {4, 9, 70, 140}) {
+        SCOPED_TRACE(n);
+        BlasMatrix<T> poison(n, n), c(n, n);
+        auto filled = [&](T x) { return BlasMatrix<T>(n, n, everywhere, [=](int, int) { return x; }); };
+        auto expect_all = [&](const BlasMatrix<T>& x, T value, char uplo = 0) {
+            int wrong = 0;
+            for (int j = 0; j < n; ++j)
+                for (int i = 0; i < n; ++i) {
+                    T wanted = uplo && !in_triangle(uplo)(i, j) ? nan : value;
+                    wrong += !(same_bits(wanted, nan) ? x(i, j) != x(i, j) : x(i, j) == wanted);
+                }
+            EXPECT_EQ(wrong, 0);
+        };
+        auto a = filled(T(1));
+        int ld = *a.ld();
+        for (T zero : {T(0), T(-0.0)}) {
+            c = filled(T(3));
+            call<T>("symm", 'L', 'U', n, n, zero, poison.data(), ld, poison.data(), ld, T(2), c.data(), ld);
+            expect_all(c, T(6));
+            call<T>("symm", 'R', 'L', n, n, T(1), a.data(), ld, a.data(), ld, zero, c.data(), ld);
+            expect_all(c, T(Real(n)));
+            c = poison;
+            call<T>("syrk", 'U', 'N', n, n, T(1), a.data(), ld, zero, c.data(), ld);
+            expect_all(c, T(Real(n)), 'U');
+            c = poison;
+            call<T>("syr2k", 'L', 'T', n, n, T(1), a.data(), ld, a.data(), ld, zero, c.data(), ld);
+            expect_all(c, T(Real(2 * n)), 'L');
+            for (auto name : {"trmm", "trsm"}) {
+                c = poison;
+                call<T>(name, 'L', 'U', 'N', 'N', n, n, zero, poison.data(), ld, c.data(), ld);
+                expect_all(c, T(0));
+            }
+        }
+        c = filled(T(3));
+        call<T>("syrk", 'U', 'N', n, n, T(0), poison.data(), ld, T(1), c.data(), ld);
+        call<T>("syr2k", 'U', 'N', n, 0, T(1), poison.data(), ld, poison.data(), ld, T(1), c.data(), ld);
+        call<T>("symm", 'L', 'U', n, n, T(0), poison.data(), ld, poison.data(), ld, T(1), c.data(), ld);
+        expect_all(c, T(3));
+        call<T>("syrk", 'U', 'N', n, n, nan, a.data(), ld, T(1), c.data(), ld);
+        for (int i = 0; i < n; ++i) EXPECT_NE(c(i, i), c(i, i));
+    }
+}
+
+// Integers and powers of two solve exactly. A diagonal element that is too small to be inverted changes nothing.
+TYPED_TEST(Level3, ExactSolutions) {
+    using T = TypeParam;
+    constexpr int tiny = std::is_same_v<real_of<T>, float> ? -140 : -1060;
+    for (int n : {1, 5, 40, 150})
+        for (int scaled : {-1, 0, n - 1})  // a row (on the right, a column) that is tiny altogether
+            for (char side : {'L', 'R'})
+                for (char uplo : {'U', 'L'}) {
+                    SCOPED_TRACE(testing::Message() << n << " " << scaled << side << uplo);
+                    auto scale = [&](int i, int j) { return (side == 'L' ? i : j) == scaled ? tiny : 0; };
+                    auto power = [](int exponent) { return T(std::ldexp(real_of<T>(1), exponent)); };
+                    auto close = [](int i, int j) { return std::abs(i - j) <= 2; };
+                    auto a = [&](int i, int j) {
+                        if (!in_triangle(uplo)(i, j) || !close(i, j)) return T(0);
+                        return i == j ? power(i % 3) : T(real_of<T>((i + j) % 3 - 1));
+                    };
+                    auto x = [&](int i, int j) { return T(real_of<T>((i * 7 + j * 3) % 11 - 5)); };
+                    BlasMatrix<T> triangle(n, n, in_triangle(uplo),
+                                           [&](int i, int j) { return mul(a(i, j), power(scale(i, j))); });
+                    BlasMatrix<T> b(n, n, everywhere, [&](int i, int j) {
+                        T sum = 0;
+                        for (int l = 0; l < n; ++l) sum += side == 'L' ? mul(a(i, l), x(l, j)) : mul(x(i, l), a(l, j));
+                        return mul(sum, power(scale(i, j)));
+                    });
+                    call<T>("trsm", side, uplo, 'N', 'N', n, n, T(1), triangle.data(), *triangle.ld(), b.data(),
+                            *b.ld());
+                    int wrong = 0;
+                    for (int j = 0; j < n; ++j)
+                        for (int i = 0; i < n; ++i) wrong += b(i, j) != x(i, j);
+                    EXPECT_EQ(wrong, 0);
+                }
 }
 
 }  // namespace

@@ -65,8 +65,8 @@ void select_triangular(const gemm_matrix_desc& a, gemm_kernel_info<T>* kinfo) {
     (left ? kinfo->pack_a : kinfo->pack_b) = high ? gemm_pack_tri<T, own, true> : gemm_pack_tri<T, own, false>;
     kinfo->tri_kernel_call =
         high ? tri_kernel_call<T, operation, side, true> : tri_kernel_call<T, operation, side, false>;
-    if (a.flags & flag::unit) kinfo->diag_pass = tri_diag<T, own, true>;
-    else if (solving) kinfo->diag_pass = tri_diag<T, own, false>;
+    if (a.flags & flag::unit) kinfo->diag_pass = high ? tri_diag<T, own, true, true> : tri_diag<T, own, false, true>;
+    else if (solving) kinfo->diag_pass = high ? tri_diag<T, own, true, false> : tri_diag<T, own, false, false>;
 }
 
 }  // namespace

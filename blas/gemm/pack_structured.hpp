@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 
 #include "blas/gemm/pack.hpp"
 
@@ -25,12 +26,16 @@ template <int Full, class T> void pack_triangle(bool high, int k, int n, const T
     }
 }
 
-// Calls f for every packed element that lies on the diagonal.
-template <int Full, class T, class F> void for_diagonal(int k, int n, T* panel, int offset, F f) {
+// Replaces every packed element on the diagonal by f(element). Where a piece meets the diagonal its square has a step
+// without other elements, the last one or, if high, the first: there the kernels find all of them side by side.
+template <int Full, class T, class F> void change_diagonal(bool high, int k, int n, T* panel, int offset, F f) {
     for (int j = 0, width; j < n; j += width) {
         width = next_piece(n - j, Full);
-        for (int t = std::max(0, -offset - j); t < width && offset + j + t < k; ++t)
-            f(panel[j * k + (offset + j + t) * width + t]);
+        int first = offset + j;
+        if (first < 0 || first + width > k) continue;
+        T* square = panel + j * k + first * width;
+        T* together = square + (high ? 0 : width - 1) * width;
+        for (int t = 0; t < width; ++t) together[t] = square[t * width + t] = f(square[t * width + t]);
     }
 }
 
@@ -48,6 +53,14 @@ template <class T> T negative_reciprocal(T a) {
     } else return -1 / a;
 }
 
+// Whether a diagonal element is too small for that.
+template <class T> bool has_subnormal_diagonal(int n, const T* a, int lda) {
+    auto subnormal = [](real_of<T> x) { return x != 0 && std::abs(x) < std::numeric_limits<real_of<T>>::min(); };
+    bool found = false;
+    for (int i = 0; i < n; ++i, a += lda + 1) found |= subnormal(std::real(*a)) || subnormal(std::imag(*a));
+    return found;
+}
+
 // The pack slot of a triangular operand.
 template <class T, Panel panel, bool high>
 void gemm_pack_tri(const gemm_matrix_desc* block, gemm_matrix_desc* packed, const T* alpha, const int* offset) {
@@ -61,10 +74,10 @@ void gemm_pack_tri(const gemm_matrix_desc* block, gemm_matrix_desc* packed, cons
 }
 
 // The pass over the diagonal of a packed triangle.
-template <class T, Panel panel, bool unit> void tri_diag(const gemm_matrix_desc* packed, int offset) {
-    for_diagonal<panel == Panel::a ? Tile<T>::mr : Tile<T>::nr>(
-        packed->rows, packed->cols, packed->data<T>(), offset,
-        [](T& element) { element = unit ? T(1) : negative_reciprocal(element); });
+template <class T, Panel panel, bool high, bool unit> void tri_diag(const gemm_matrix_desc* packed, int offset) {
+    change_diagonal<panel == Panel::a ? Tile<T>::mr : Tile<T>::nr>(
+        high, packed->rows, packed->cols, packed->data<T>(), offset,
+        [](const T& element) { return unit ? T(1) : negative_reciprocal(element); });
 }
 
 // --- Symmetric and Hermitian matrices

@@ -119,17 +119,6 @@ template <class T, Operation op> struct Triangular {
     }
 };
 
-// Whether an element of the diagonal is too small to be inverted.
-template <class T> bool has_subnormal_diagonal(const gemm_matrix_desc& a) {
-    auto subnormal = [](real_of<T> x) { return x != 0 && std::abs(x) < std::numeric_limits<real_of<T>>::min(); };
-    bool found = false;
-    for (int i = 0; i < a.rows; ++i) {
-        const T& x = a.data<const T>()[i * (a.ld + 1)];
-        found |= subnormal(std::real(x)) || subnormal(std::imag(x));
-    }
-    return found;
-}
-
 // The block sizes for multiplying with a triangle: the depth is a whole number of strips or groups, and no larger than
 // what a narrow B can make use of.
 template <class T> void plan_trmm(bool left, const gemm_matrix_desc& a, const gemm_matrix_desc& b,
@@ -145,7 +134,7 @@ template <class T, Operation operation> int triangular_driver(gemm_op_desc<T>* o
                                                               gemm_buffers* plan, const gemm_kernel_info<T>* kinfo) {
     constexpr bool solving = operation == Operation::trsm;
     if (b->rows <= 0 || b->cols <= 0) return 0;
-    if (solving && !(a->flags & flag::unit) && has_subnormal_diagonal<T>(*a)) {
+    if (solving && !(a->flags & flag::unit) && has_subnormal_diagonal(a->rows, a->data<const T>(), a->ld)) {
         kinfo->small_dispatch(op, a, b, nullptr);
         return 0;
     }

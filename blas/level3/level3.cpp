@@ -4,7 +4,7 @@
 //   TRMM, TRSM                  B = alpha A B or B = alpha A^-1 B, where A is triangular
 // From the right, A and B change places.
 #include "blas/gemm/kernel_info.hpp"
-#include "blas/level3/unblocked.hpp"
+#include "blas/level3/compact.hpp"
 #include "frame/core.hpp"
 
 namespace orx {
@@ -79,6 +79,9 @@ template <class T, Operation operation> void trxm(const char* side, const char* 
                                                   const char* diag, int m, int n, T alpha, const T* a, int lda, T* b,
                                                   int ldb) {
     if (m <= 0 || n <= 0) return;
+    if (compact_triangle<T, operation>(option_is(side, 'L'), option_is(uplo, 'U'), decode_op<T>(transa),
+                                       !option_is(diag, 'N'), m, n, alpha, a, lda, b, ldb))
+        return;
     auto op = describe(operation, {side, uplo, diag, transa}, alpha, T(1));
     int order = op.side_code == 0 ? m : n;
     auto a_desc = describe(a, order, order, lda, transa, uplo, diag), b_desc = describe(b, m, n, ldb, nullptr);
