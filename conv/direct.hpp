@@ -150,15 +150,15 @@ template <class T> T dot(const Terms<T>& t) {
 // Whether no element of a is infinite or NaN.
 template <class T> bool finite(const Terms<T>& t) {
     using L = Lanes<T>;
-    typename L::Reals probe = {}, zero = {};
+    typename L::Reals zero = {};
+    Mask others = 0;
     for (int row = 0; row < t.rows; ++row)
-        for_lanes<T>(t.n,
-                     [&](int j, auto live) { probe = fma(L::load(t.a + row * t.a_row + j, live).reals, zero, probe); });
-    return fold(probe) == 0;
+        for_lanes<T>(t.n, [&](int j, auto live) {
+            others |= mask_of(L::load(t.a + row * t.a_row + j, live).reals * zero != zero);
+        });
+    return others == 0;
 }
 
-// The operands and the window. Once the outputs of one row are chosen, the shapes of a and b beyond axis 0 count the
-// terms that exist, from the first one on.
 template <class Data> struct Correlation {
     int rank;
     Operand<const Data> a, b;
@@ -174,10 +174,20 @@ inline Range overlap(int n, int length, int64_t position) {
     return {int(std::max<int64_t>(0, -position)), int(std::min<int64_t>(n, length - position))};
 }
 
-// Sums one row of outputs, those of axis 0.
-template <class Work, class Data> class Row {
+// Copies the elements from first to last of n; the others are zero. May write up to a register more.
+template <class T> void copy_existing(const T* from, int first, int last, int n, T* to) {
+    using V = typename Lanes<T>::Reals;
+    constexpr int parts = Lanes<T>::parts, lanes = width<V>;
+    auto before = [&](int end) { return first_lanes(std::clamp(end, 0, lanes)); };
+    for (int i = 0; i < n * parts; i += lanes) {
+        Mask existing = before(last * parts - i) & ~before(first * parts - i);
+        store(reinterpret_cast<real_of<T>*>(to) + i, load<V>(reinterpret_cast<const real_of<T>*>(from) + i, existing));
+    }
+}
+
+template <class Work, class Data> class Summation {
   public:
-    explicit Row(const Correlation<Data>& c)
+    explicit Summation(const Correlation<Data>& c)
         : c_(c),
           na_(c.a.shape[0]),
           nb_(c.b.shape[0]),
@@ -185,42 +195,59 @@ template <class Work, class Data> class Row {
           decimation_(c.decimation[0]),
           a_row_(c.rank > 1 ? c.a.stride[1] : 0),
           b_row_(c.rank > 1 ? c.b.stride[1] : 0),
-          in_lanes_(2 * nz_ >= lanes && std::min(decimation_, na_) <= 8) {}
+          in_lanes_(2 * nz_ >= lanes && std::min(decimation_, na_) <= 8),
+          in_place_(same_type && c.a.stride[0] * decimation_ == 1 && c.b.stride[0] * decimation_ == 1) {}
 
-    void sum() {
-        for (int k = 0, count; k < nz_; k += count) {
-            position_ = c_.start[0] + k * decimation_;
-            count = count_ = block_size(nz_ - k);
-            Data* z = c_.z.data + k * c_.z.stride[0];
-            outputs_ = output_room_.data();
-            if constexpr (direct_type)
-                if (c_.z.stride[0] == 1 && count % lanes == 0) outputs_ = z;
-            for (int i = 0; i < count; i += lanes) Lanes<Work>(Work()).store(outputs_ + i, typename Lanes<Work>::All());
-            sum_block();
-            if (outputs_ == output_room_.data()) copy(count, outputs_, 1, z, c_.z.stride[0]);
-        }
-    }
+    void run() { each_output_row(c_.rank - 1, c_.a.data, c_.b.data, c_.z.data); }
 
   private:
-    static constexpr bool direct_type = std::is_same_v<Data, Work>;
+    static constexpr bool same_type = std::is_same_v<Data, Work>;
     static constexpr int lanes = Lanes<Work>::count, block = most_groups<Work> * lanes;
     static constexpr int stage_size = 2048, longest_sum = 256;  // longer ones would lose precision in a register
 
-    // How many outputs to sum at once. Where every term exists, it may be many: they are summed without a copy.
+    // Fixes the position in dimension d and then in those below; a and b move on to the first terms that exist.
+    void each_output_row(int d, const Data* a, const Data* b, Data* z) {
+        if (d == 0) return sum_output_row(a, b, z);
+        for (int k = 0; k < c_.z.shape[d]; ++k) {
+            int position = c_.start[d] + k * c_.decimation[d];
+            auto [first, last] = overlap(c_.a.shape[d], c_.b.shape[d], position);
+            terms_in_[d] = last - first;
+            each_output_row(d - 1, a + first * c_.a.stride[d], b + (first + position) * c_.b.stride[d],
+                            z + k * c_.z.stride[d]);
+        }
+    }
+
+    void sum_output_row(const Data* a, const Data* b, Data* z) {
+        for (int k = 0; k < nz_; k += count_) {
+            position_ = c_.start[0] + k * decimation_;
+            count_ = block_size(nz_ - k);
+            outputs_ = output_room_.data();
+            Data* to = z + k * c_.z.stride[0];
+            if constexpr (same_type)
+                if (c_.z.stride[0] == 1 && count_ % lanes == 0) outputs_ = to;
+            for (int i = 0; i < count_; i += lanes)
+                Lanes<Work>(Work()).store(outputs_ + i, typename Lanes<Work>::All());
+            sum_block(a, b);
+            if (outputs_ == output_room_.data()) copy(count_, outputs_, 1, to, c_.z.stride[0]);
+        }
+    }
+
+    // How many outputs to sum at once: many where every term exists, for then they need no copies of the rows.
     int block_size(int left) const {
         if (!in_lanes_) return std::min(left, lanes);
         int spare = nb_ - na_ - position_;
-        if (spare < 0) return std::min(left, block);
-        if (position_ < 0) return std::min({left, block, (decimation_ - position_ - 1) / decimation_});
-        return std::max(std::min(left, block), std::min({left, spare / decimation_ + 1, 8 * block}) / lanes * lanes);
+        if (left <= block || spare < 0) return std::min(left, block);
+        if (position_ < 0) return std::min(block, (decimation_ - position_ - 1) / decimation_);
+        return std::max(block, std::min({left, spare / decimation_ + 1, in_place_ ? 8 * block : 0}) / lanes * lanes);
     }
 
-    void sum_block() {
+    void sum_block(const Data* a, const Data* b) {
         int first = overlap(na_, nb_, position_ + (count_ - 1) * decimation_).first;
         int last = overlap(na_, nb_, position_).last;
-        int sums = (last - first - 1) / (in_lanes_ ? longest_sum : stage_size) + 1;
-        int n = (last - first - 1) / sums + 1, rows = std::max(1, stage_size / (n + (in_lanes_ ? count_ : 0)));
-        each_rows(c_.rank - 1, c_.a.data, c_.b.data, rows, [&](const Data* a, const Data* b) {
+        int n = last - first, longest = in_lanes_ ? longest_sum : stage_size, rows = 1;
+        if (n > longest) n = (n - 1) / ((n - 1) / longest + 1) + 1;
+        if (c_.rank > 1) rows = std::max(1, std::min(longest_sum / n, stage_size / (n + std::min(count_, block))));
+        each_term_row(c_.rank - 1, a, b, rows, [&](const Data* a, const Data* b) {
             for (int j = first; j < last; j += n) {
                 if (in_lanes_) add_in_lanes(a, b, j, std::min(n, last - j));
                 else add_in_turn(a, b, j, std::min(n, last - j));
@@ -229,16 +256,17 @@ template <class Work, class Data> class Row {
     }
 
     // Calls f with the first of some neighbouring rows, at most so many, until every row of terms had its turn.
-    template <class F> void each_rows(int d, const Data* a, const Data* b, int most, const F& f) {
+    template <class F> void each_term_row(int d, const Data* a, const Data* b, int most, const F& f) {
         terms_.rows = 1;
         if (d == 0) return f(a, b);
-        int step = d == 1 ? most : 1;
-        for (int i = 0; i < c_.a.shape[d]; i += step) {
+        for (int i = 0; i < terms_in_[d]; i += terms_.rows) {
             const Data *a_row = a + i * c_.a.stride[d], *b_row = b + i * c_.b.stride[d];
-            if (d > 1) each_rows(d - 1, a_row, b_row, most, f);
-            else {
-                terms_.rows = std::min(step, c_.a.shape[1] - i);
+            if (d == 1) {
+                terms_.rows = std::min(most, terms_in_[1] - i);
                 f(a_row, b_row);
+            } else {
+                each_term_row(d - 1, a_row, b_row, most, f);
+                terms_.rows = 1;
             }
         }
     }
@@ -277,7 +305,7 @@ template <class Work, class Data> class Row {
 
     // Kernels read rows where they lie if possible, else copies.
     void place_a(const Data* a, int decimation) {
-        if constexpr (direct_type)
+        if constexpr (same_type)
             if (c_.a.stride[0] * decimation == 1) {
                 terms_.a = a, terms_.a_row = a_row_;
                 return;
@@ -290,13 +318,18 @@ template <class Work, class Data> class Row {
     // What lies outside of first and last does not exist and becomes zero.
     void place_b(const Data* b, int decimation, int first, int last, int n) {
         int stride = c_.b.stride[0] * decimation;
-        if constexpr (direct_type)
+        if constexpr (same_type)
             if (stride == 1 && first == 0 && last == n) {
                 terms_.b = b, terms_.b_row = b_row_;
                 return;
             }
         for (int row = 0; row < terms_.rows; ++row) {
             Work* to = b_room_.data() + row * n;
+            if constexpr (same_type)
+                if (stride == 1) {
+                    copy_existing(b + row * b_row_, first, last, n, to);
+                    continue;
+                }
             std::fill(to, to + first, Work());
             copy(last - first, b + row * b_row_ + first * stride, stride, to + first, 1);
             std::fill(to + last, to + n, Work());
@@ -306,31 +339,17 @@ template <class Work, class Data> class Row {
 
     const Correlation<Data>& c_;
     const int na_, nb_, nz_, decimation_, a_row_, b_row_;
-    const bool in_lanes_;
-    int position_, count_;  // of the outputs at hand
+    const bool in_lanes_, in_place_;
+    int terms_in_[max_rank];  // dimensions above 0, for the row of outputs at hand
+    int position_, count_;    // of the block at hand
     Work* outputs_;
     Terms<Work> terms_;
-    // Room of the stages: plain reals, since an array of complex numbers would be cleared.
+    // Plain reals, since an array of complex numbers would be cleared.
     struct Room {
-        real_of<Work> reals[stage_size * Lanes<Work>::parts];
+        real_of<Work> reals[(stage_size + lanes) * Lanes<Work>::parts];
         Work* data() { return reinterpret_cast<Work*>(reals); }
     } a_room_, b_room_, output_room_;
 };
-
-// Takes the rows of outputs one after the other: each fixes the position in dimension d and those above.
-template <class Work, class Data> void sum_rows(int d, const Correlation<Data>& c) {
-    if (d == 0) return Row<Work, Data>(c).sum();
-    for (int k = 0; k < c.z.shape[d]; ++k) {
-        int position = c.start[d] + k * c.decimation[d];
-        auto [first, last] = overlap(c.a.shape[d], c.b.shape[d], position);
-        Correlation<Data> row = c;
-        row.a.data += first * c.a.stride[d];
-        row.b.data += (first + position) * c.b.stride[d];
-        row.z.data += k * c.z.stride[d];
-        row.a.shape[d] = last - first;
-        sum_rows<Work>(d - 1, row);
-    }
-}
 
 // Every sum runs over the operand that is shorter along axis 0. Exchanging the two turns the outputs around.
 template <class Work, class Data> void correlate(Correlation<Data> c) {
@@ -339,7 +358,7 @@ template <class Work, class Data> void correlate(Correlation<Data> c) {
         for (int d = 0; d < c.rank; ++d) c.start[d] = -(c.start[d] + (c.z.shape[d] - 1) * c.decimation[d]);
         c.z = reversed(c.rank, c.z);
     }
-    sum_rows<Work>(c.rank - 1, c);
+    Summation<Work, Data>(c).run();
 }
 
 // Whether an operand is worth a copy without gaps, the terms permitting.

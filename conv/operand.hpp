@@ -70,11 +70,10 @@ inline int check(const Request& r) {
     return 0;
 }
 
-// The number of elements. Strides of zero allow more than any memory holds: then as many as an int64_t counts.
-inline int64_t elements(int rank, const int* shape) {
-    int64_t count = 1;
-    for (int d = 0; d < rank; ++d)
-        if (__builtin_mul_overflow(count, shape[d], &count)) return INT64_MAX;
+// The number of elements. Strides of zero allow more than any memory holds, and more than integers count.
+inline double elements(int rank, const int* shape) {
+    double count = 1;
+    for (int d = 0; d < rank; ++d) count *= shape[d];
     return count;
 }
 
@@ -120,7 +119,7 @@ template <class T> class Packing {
   public:
     // Whether the core gave the memory; the operand then lies there.
     bool pack(int rank, Operand<const T>& o) {
-        if (!memory_.emplace(elements(rank, o.shape))) return false;
+        if (!memory_.emplace(int64_t(std::min(elements(rank, o.shape), 1e18)))) return false;
         Operand<T> packed{memory_->data(), {}, {}};
         std::copy_n(o.shape, rank, packed.shape);
         dense_strides(rank, o.shape, packed.stride);

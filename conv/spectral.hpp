@@ -21,7 +21,7 @@ template <class F> void share(int64_t n, F f) {
 
 // Calls f(index) on the core's threads for every row of the shape: index[0] is zero, the others tell which row.
 template <class F> void share_rows(int rank, const int* shape, F f) {
-    share(elements(rank - 1, shape + 1), [=](int64_t first, int64_t last) {
+    share(int64_t(elements(rank - 1, shape + 1)), [=](int64_t first, int64_t last) {
         int index[max_rank] = {};
         int64_t rest = first;
         for (int d = 1; d < rank; rest /= shape[d++]) index[d] = int(rest % shape[d]);
@@ -82,7 +82,7 @@ template <class Data, class Work> int conv_fft_nd(const Request& r) {
         if (length > INT32_MAX / 2) return conv_no_memory;
         shape[d] = good_length(length);
     }
-    int64_t count = elements(r.rank, shape);
+    int64_t count = int64_t(std::min(elements(r.rank, shape), 1e18));
     Block<C, LastingMemory> x_spectrum(count);
     if (!x_spectrum) return conv_no_memory;
     Block<C, LastingMemory> y_spectrum(count);
