@@ -1,10 +1,13 @@
 // General products:
 //   gemm   C = alpha op(A) op(B) + beta C
 //   gemmt  the same for one triangle of C
+// and the steps of one that the core takes by itself: scaling C, packing operands.
 #include "blas/gemm/gemm.hpp"
 
 #include "blas/gemm/kernel_info.hpp"
+#include "blas/gemm/pack.hpp"
 #include "blas/gemm/scale.hpp"
+#include "frame/transform.hpp"
 
 namespace orx {
 namespace {
@@ -42,6 +45,13 @@ template <class T> void gemmt(const char* uplo, const char* transa, const char* 
         kinfo.small_dispatch(&op, &a_desc, &b_desc, &c_desc);
 }
 
+// Prepares an operand for later products: to = alpha op(X), where X is the A or the B of an m x k by k x n product.
+template <class T>
+void gemm_pack(bool is_a, bool transposed, int m, int n, int k, T alpha, const T* x, int ldx, T* to, int ld) {
+    Matrix<const T> from{x, transposed ? ldx : 1, transposed ? 1 : ldx};
+    transform(is_a ? m : k, is_a ? k : n, from, Matrix<T>{to, 1, ld}, [=](T element) { return alpha * element; });
+}
+
 // An unknown letter means that the operand is used as it is stored.
 const char* known_op(const char* letter) { return option_is(letter, 'T') || option_is(letter, 'C') ? letter : "N"; }
 
@@ -67,6 +77,39 @@ template <class T> void gemm(Op op_a, Op op_b, int m, int n, int k, T alpha, con
         gemmt<T>(uplo, known_op(transa), known_op(transb), *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);        \
     }
 FOR_EACH_TYPE(EXPORT)
+#undef EXPORT
+
+#define EXPORT(p, T)                                                                                  \
+    ORX_EXPORT void orx_blas_avx512_##p##gemm_mscale(const int* m, const int* n, const T* beta, T* c, \
+                                                     const int* ldc) {                                \
+        scale(Area::whole, false, *m, *n, *beta, c, *ldc, 0);                                         \
+    }
+FOR_EACH_TYPE(EXPORT)
+#undef EXPORT
+
+#define EXPORT(p, T)                                                                                         \
+    ORX_EXPORT void orx_blas_avx512_x##p##gemm_pack(const char* identifier, const char* trans, const int* m, \
+                                                    const int* n, const int* k, const T* alpha, const T* x,  \
+                                                    const int* ldx, T* to, const int* ld) {                  \
+        gemm_pack(option_is(identifier, 'A'), !option_is(trans, 'N'), *m, *n, *k, *alpha, x, *ldx, to, *ld); \
+    }
+FOR_EACH_REAL(EXPORT)
+#undef EXPORT
+
+#define EXPORT(name, T, panel, op)                                                                                    \
+    ORX_EXPORT void orx_blas_avx512_##name(const gemm_matrix_desc* block, gemm_matrix_desc* packed, const T* alpha) { \
+        gemm_copy<T, panel, op>(block, packed, alpha, nullptr);                                                       \
+    }
+EXPORT(dgemm_copyan, double, Panel::a, Op::plain)
+EXPORT(dgemm_copyat, double, Panel::a, Op::transposed)
+EXPORT(dgemm_copybn, double, Panel::b, Op::plain)
+EXPORT(dgemm_copybt, double, Panel::b, Op::transposed)
+EXPORT(zgemm_copyan, std::complex<double>, Panel::a, Op::plain)
+EXPORT(zgemm_copyat, std::complex<double>, Panel::a, Op::transposed)
+EXPORT(zgemm_copyac, std::complex<double>, Panel::a, Op::conjugated)
+EXPORT(zgemm_copybn, std::complex<double>, Panel::b, Op::plain)
+EXPORT(zgemm_copybt, std::complex<double>, Panel::b, Op::transposed)
+EXPORT(zgemm_copybc, std::complex<double>, Panel::b, Op::conjugated)
 #undef EXPORT
 
 }  // namespace orx
