@@ -27,13 +27,18 @@ template <class T> struct Lanes {
     ORX_INLINE static constexpr Mask mask(int n) { return first_lanes(n * parts); }
     ORX_INLINE static Mask mask(Span span) { return lanes_between<Reals>(span.from * parts, span.to * parts); }
 
+    template <int N> struct First {  // says the same of a power of two known beforehand, which needs no mask
+        static constexpr int reals = N * parts;
+        constexpr operator int() const { return N; }
+    };
+
     Reals reals;  // complex elements lie interleaved, real part first
 
     Lanes() = default;
     ORX_INLINE Lanes(const Reals& reals) : reals(reals) {}
     ORX_INLINE explicit Lanes(const T& element) {
         if constexpr (is_complex<T>) {
-            auto re = broadcast<Reals>(element.real()), im = broadcast<Reals>(element.imag());
+            auto re = pinned(broadcast<Reals>(element.real())), im = pinned(broadcast<Reals>(element.imag()));
             reals = pinned(permute(re, im, [](int i) { return i % 2 * width<Reals> + i; }));
         } else reals = broadcast<Reals>(element);
     }
@@ -42,11 +47,13 @@ template <class T> struct Lanes {
     template <class N> ORX_INLINE static Lanes load(const T* p, N n) {
         auto from = reinterpret_cast<const real_of<T>*>(p);
         if constexpr (std::is_same_v<N, All>) return orx::load<Reals>(from);
+        else if constexpr (requires { N::reals; }) return load_first<Reals, N::reals>(from);
         else return orx::load<Reals>(from, mask(n));
     }
     template <class N> ORX_INLINE void store(T* p, N n) const {
         auto to = reinterpret_cast<real_of<T>*>(p);
         if constexpr (std::is_same_v<N, All>) orx::store(to, reals);
+        else if constexpr (requires { N::reals; }) store_first<N::reals>(to, reals);
         else orx::store(to, reals, mask(n));
     }
 
@@ -141,10 +148,28 @@ template <class T, class Step> ORX_INLINE void for_lanes(int n, Step step) {
     if (k < n) step(k, n - k);
 }
 
-// The elements of y before its next cache line, if a kernel that writes n of them does well to begin with these alone: a
-// store across two lines takes twice the time of one within a line. A short vector gains less than that costs.
+// The elements of y before its next cache line, if a kernel that writes n of them does well to begin with these alone:
+// a store across two lines takes twice the time of one within a line. A short vector gains less than that costs.
 template <class T> ORX_INLINE int before_next_line(int n, const T* y) {
     return n < 32 * Lanes<T>::count ? 0 : int(-uintptr_t(y) % 64 / sizeof(T));
+}
+
+// for_lanes for a kernel that stores. The last elements come as half a register, a quarter and so on, instead of
+// masked: a masked store holds up the loads that follow it, which one notices when vectors are short and used again at
+// once.
+template <class T, int N = Lanes<T>::count / 2, class Step> ORX_INLINE void for_last_lanes(int n, int k, Step step) {
+    if constexpr (N > 0) {
+        if (n & N) {
+            step(k, typename Lanes<T>::template First<N>());
+            k += N;
+        }
+        for_last_lanes<T, N / 2>(n, k, step);
+    }
+}
+template <class T, class Step> ORX_INLINE void for_stored_lanes(int n, Step step) {
+    int k = 0;
+    for (; k <= n - Lanes<T>::count; k += Lanes<T>::count) step(k, typename Lanes<T>::All());
+    for_last_lanes<T>(n, k, step);
 }
 
 }  // namespace orx

@@ -252,4 +252,29 @@ template <int Unit = 1, class V, int N> ORX_INLINE void transpose(V (&row)[N]) {
             distance, [=](int l) { return part(l, 0); }, [=](int l) { return part(l, 1); });
 }
 
+// The first N lanes alone, in memory and as a vector whose other lanes are zero. N is a power of two: no mask is
+// needed.
+template <class V, int N> ORX_INLINE V load_first(const lane<V>* p) {
+    constexpr int bytes = N * sizeof(lane<V>);
+    if constexpr (bytes == sizeof(V)) return load<V>(p);
+    else if constexpr (sizeof(V) > 16) {
+        using Half = vec<lane<V>, width<V> / 2>;
+        if constexpr (N == width<Half>) return join(load<Half>(p), Half{});
+        else return join(load_first<Half, N>(p), Half{});
+    } else {
+        std::conditional_t<bytes == 4, float, double> some;
+        std::memcpy(&some, p, bytes);
+        return V(vec<decltype(some), 16 / bytes>{some});
+    }
+}
+template <int N, class V> ORX_INLINE void store_first(lane<V>* p, const V& v) {
+    constexpr int bytes = N * sizeof(lane<V>);
+    if constexpr (bytes == sizeof(V)) store(p, v);
+    else if constexpr (sizeof(V) > 16) store_first<N>(p, half<0>(v));
+    else {
+        auto some = vec<std::conditional_t<bytes == 4, float, double>, 16 / bytes>(v)[0];
+        std::memcpy(p, &some, bytes);
+    }
+}
+
 }  // namespace orx
