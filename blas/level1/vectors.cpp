@@ -16,8 +16,8 @@ namespace {
 
 // Calls change(x[k], y[k], scalars...) for every k. It gets references to single elements or to whole registers.
 template <class X, class T, class F, class... Scalars>
-ORX_INLINE void update_in_lanes(int n, X* x, T* y, F change, Scalars... scalars) {
-    auto some = [&](int k, auto live) {
+__attribute__((noinline)) void update_in_lanes(int n, X* x, T* y, F change, Scalars... single) {
+    auto some = [&, ... scalars = Lanes<T>(single)](int k, auto live) {
         auto a = Lanes<T>::load(x + k, live), b = Lanes<T>::load(y + k, live);
         change(a, b, scalars...);
         if constexpr (!std::is_const_v<X>) a.store(x + k, live);
@@ -27,7 +27,7 @@ ORX_INLINE void update_in_lanes(int n, X* x, T* y, F change, Scalars... scalars)
         some(0, before);
         n -= before, x += before, y += before;
     }
-    for_lanes<T>(n, some);
+    for_stored_lanes<T>(n, some);
 }
 
 template <class X, class T, class F, class... Scalars>
@@ -37,12 +37,13 @@ __attribute__((noinline)) void update_one_by_one(int n, Vector<X> x, Vector<T> y
 
 template <class X, class T, class F, class... Scalars>
 ORX_INLINE void update(int n, Vector<X> x, Vector<T> y, F change, Scalars... scalars) {
-    if (x.step == 1 && y.step == 1) update_in_lanes(n, x.data, y.data, change, Lanes<T>(scalars)...);
+    if (n <= 0) return;
+    if (x.step == 1 && y.step == 1) update_in_lanes(n, x.data, y.data, change, scalars...);
     else update_one_by_one(n, x, y, change, scalars...);
 }
 
 template <class T> void axpy(int n, T alpha, Vector<const T> x, Vector<T> y) {
-    if (n <= 0 || is_zero(alpha)) return;
+    if (is_zero(alpha)) return;
     update(
         n, x, y, [](auto& x, auto& y, auto& alpha) { y = madd(x, alpha, y); }, alpha);
 }
@@ -61,7 +62,7 @@ template <class T> bool apart(const T* y, int n, const T* x, int count) {
 // Callers may let x, y and the scalars overlap; the result is that of the plain loop, which reads the scalars again for
 // each element.
 template <class T> void axpby(int n, const T& alpha, Vector<const T> x, const T& beta, Vector<T> y) {
-    if (n <= 0 || (is_zero(alpha) && is_one(beta))) return;
+    if (is_zero(alpha) && is_one(beta)) return;
     bool in_vectors = x.step == 1 && y.step == 1 && apart(y.data, n, x.data, n) && apart(y.data, n, &alpha, 1) &&
                       apart(y.data, n, &beta, 1);
     auto product = [](auto& x, auto& y, auto& alpha) { y = mul(x, alpha); };
