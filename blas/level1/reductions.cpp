@@ -6,6 +6,7 @@
 // No square overflows or underflows in nrm2: its sum has a wider exponent than the elements.
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 
 #include "blas/level1/sums.hpp"
 #include "frame/export.hpp"
@@ -32,12 +33,20 @@ template <class R> R fold_to_neighbours(const Lanes<R>& a) {
     } else return fold(a.reals);
 }
 
-template <class R> R dot(int n, Vector<const R> x, Vector<const R> y) {
-    auto add = [=]<class Sum>(const Sum& sum, int k, auto live) {
+template <class T> auto products(Vector<const T> x, Vector<const T> y) {
+    return [=]<class Sum>(const Sum& sum, int k, auto live) {
         return fma(take<Sum>(x, k, live), take<Sum>(y, k, live), sum);
     };
-    if (x.step == 1 && y.step == 1) return fold_to_neighbours(add_up_last<Lanes<R>, 4>(n, add));
-    return add_up_by_halves<R, 4>(n, add);
+}
+
+// Apart from the strided way, which would cost a short product more than its arithmetic.
+template <class R> __attribute__((noinline)) R dot_in_lanes(int n, const R* x, const R* y) {
+    return fold_to_neighbours(add_up_last<Lanes<R>, 4>(n, products<R>({x, 1}, {y, 1})));
+}
+
+template <class R> R dot(int n, Vector<const R> x, Vector<const R> y) {
+    if (x.step == 1 && y.step == 1) return dot_in_lanes(n, x.data, y.data);
+    return add_up_by_halves<R, 4>(n, products(x, y));
 }
 
 // Two vectors that both run backwards give the same pairs forwards.
@@ -47,19 +56,13 @@ template <class T> void turn_forwards(int n, Vector<const T>& x, Vector<const T>
 
 double dot_in_double(int n, Vector<const float> x, Vector<const float> y) {
     turn_forwards(n, x, y);
-    auto add = [=]<class Sum>(const Sum& sum, int k, auto live) {
-        return fma(take<Sum>(x, k, live), take<Sum>(y, k, live), sum);
-    };
-    if (x.step == 1 && y.step == 1) return first_of(add_up_by_halves<Lanes<double>, 1>(n, add));
-    return add_up_by_halves<double, 2>(n, add);
+    if (x.step == 1 && y.step == 1) return first_of(add_up_by_halves<Lanes<double>, 1>(n, products(x, y)));
+    return add_up_by_halves<double, 2>(n, products(x, y));
 }
 
 // Another order of additions than that of dot_in_double.
 double dot_for_float(int n, Vector<const float> x, Vector<const float> y) {
-    if (x.step == 1 && y.step == 1)
-        return sum(add_up_first<Lanes<double>, 4>(n, [=](auto& sum, int k, auto live) {
-            return fma(take<Lanes<double>>(x, k, live), take<Lanes<double>>(y, k, live), sum);
-        }));
+    if (x.step == 1 && y.step == 1) return sum(add_up_first<Lanes<double>, 4>(n, products(x, y)));
     Lanes<double> next = {}, other = {};
     for (int k = 0; k < n; k += 8) {
         int live = std::min(n - k, 8);
@@ -202,8 +205,8 @@ template <bool Smallest, class T> ORX_INLINE Keys<T> largest_key(int n, const T*
     return spread_largest<width<Keys<T>> / 2>(largest);
 }
 
-// As the comparison with a NaN would have done. Apart, so that the search itself needs no room on the stack.
-__attribute__((noinline, cold)) void raise_invalid_flag() { _mm_setcsr(_mm_getcsr() | _MM_EXCEPT_INVALID); }
+// As comparing a NaN would have done.
+inline void raise_invalid_flag() { asm volatile("comisd %0, %0" : : "x"(std::numeric_limits<double>::quiet_NaN())); }
 
 template <bool Smallest, class T> ORX_INLINE int first_of_key(Keys<T> key, int n, const T* x) {
     constexpr int count = Lanes<T>::count;
