@@ -57,8 +57,18 @@ template <class T> struct Lanes {
         else orx::store(to, reals, mask(n));
     }
 
-    // Element k is p[index[k]]. Each has a load of its own: on some processors their gather takes twice as long.
-    ORX_INLINE static Lanes gather(const T* p, const int* index) { return gather_some<count>(p, index); }
+    // Element k is p[index[k]], or lies at place(k). Each has a load of its own: on some processors their gather takes
+    // twice as long.
+    ORX_INLINE static Lanes gather(const T* p, const int* index) {
+        return gather([=](int k) { return p + index[k]; });
+    }
+    template <class Place> ORX_INLINE static Lanes gather(Place place) { return gather_some<0, count>(place); }
+
+    // The first n elements; the others are zero, and nobody asks for their places.
+    template <class Place, class N> ORX_INLINE static Lanes gather(Place place, N n) {
+        if constexpr (std::is_same_v<N, All>) return gather(place);
+        else return select(mask(n), gather([=](int k) { return place(k < n ? k : n - 1); }).reals, Reals{});
+    }
 
     ORX_INLINE T first() const {
         if constexpr (is_complex<T>) return {reals[0], reals[1]};
@@ -72,18 +82,17 @@ template <class T> struct Lanes {
   private:
     // Parts of 128 bits, pinned: else the compiler loads all indexes before the first element and runs out of
     // registers.
-    template <int Some> ORX_INLINE static auto gather_some(const T* p, const int* index) {
+    template <int First, int Some, class Place> ORX_INLINE static auto gather_some(Place place) {
         using Element = std::conditional_t<sizeof(T) == 4, float, double>;
+        // Not copied as bytes: the compiler would take a double through two integer registers.
+        using InMemory [[gnu::may_alias]] = Element;
         using Part = vec<real_of<T>, 16 / sizeof(real_of<T>)>;
         if constexpr (Some * sizeof(T) > 16)
-            return join(gather_some<Some / 2>(p, index), gather_some<Some / 2>(p, index + Some / 2));
-        else if constexpr (Some == 1) return orx::load<Part>(reinterpret_cast<const real_of<T>*>(p + *index));
+            return join(gather_some<First, Some / 2>(place), gather_some<First + Some / 2, Some / 2>(place));
+        else if constexpr (Some == 1) return orx::load<Part>(reinterpret_cast<const real_of<T>*>(place(First)));
         else {
-            auto part = each_lane<vec<Element, Some>>([&](int i) {
-                Element element;
-                std::memcpy(&element, p + index[i], sizeof element);
-                return element;
-            });
+            auto part = each_lane<vec<Element, Some>>(
+                [&](int i) { return *reinterpret_cast<const InMemory*>(place(First + i)); });
             asm("" : "+x"(part));
             return Part(part);
         }
