@@ -16,10 +16,8 @@ namespace orx {
 namespace {
 
 // Reals of any stride from k on.
-template <class R, class N> ORX_INLINE vec<R> gather_strided(Vector<const R> x, int k, N live) {
-    auto index = each_lane<vec<int, width<vec<R>>>>([=](int i) { return i * x.step; });
-    if constexpr (std::is_same_v<N, All>) return gather<vec<R>>(&x[k], index);
-    else return gather<vec<R>>(&x[k], index, first_lanes(live));
+template <class R, class N> ORX_INLINE Lanes<R> gather(Vector<const R> x, int k, N live) {
+    return Lanes<R>::gather([=](int i) { return &x[k + i]; }, live_in<R>(live));
 }
 
 template <class R> R first_of(const Lanes<R>& a) { return a.reals[0]; }
@@ -65,9 +63,9 @@ double dot_for_float(int n, Vector<const float> x, Vector<const float> y) {
     if (x.step == 1 && y.step == 1) return sum(add_up_first<Lanes<double>, 4>(n, products(x, y)));
     Lanes<double> next = {}, other = {};
     for (int k = 0; k < n; k += 8) {
-        int live = std::min(n - k, 8);
-        auto in_double = [=](auto x) {
-            return __builtin_convertvector(half<0>(gather_strided(x, k, live)), vec<double>);
+        auto in_double = [=, live = std::min(n - k, 8)](auto x) {
+            auto all = each_lane<vec<double>>([=](int i) { return x[k + std::min(i, live - 1)]; });
+            return select(first_lanes(live), all, vec<double>{});
         };
         auto sum = fma(in_double(x), in_double(y), next.reals);
         next = other;
@@ -119,16 +117,15 @@ template <class T> real_of<T> asum(int n, Vector<const T> x) {
             return sum + abs(take<Lanes<R>>(reals, k, live));
         }));
     }
-    return sum(
-        add_up_first < Lanes<R>,
-        std::is_same_v<R, float> ? 2 : 4 > (n, [=](auto& sum, int k, auto live) {
-                                           if constexpr (is_complex<T>) {
-                                               auto part = [=](int which) {
-                                                   return abs(Lanes<R>(gather_strided(parts_of(x, which), k, live)));
-                                               };
-                                               return sum + (part(0) + part(1));
-                                           } else return sum + abs(Lanes<R>(gather_strided(x, k, live)));
-                                       }));
+    return sum(add_up_first < Lanes<R>,
+               std::is_same_v<R, float> ? 2 : 4 > (n, [=](auto& sum, int k, auto live) {
+                                                  if constexpr (is_complex<T>) {
+                                                      auto part = [=](int which) {
+                                                          return abs(gather(parts_of(x, which), k, live));
+                                                      };
+                                                      return sum + (part(0) + part(1));
+                                                  } else return sum + abs(gather(x, k, live));
+                                              }));
 }
 
 // The sum of squares of floats in double, of doubles in the extended precision of the old floating-point unit.

@@ -22,18 +22,8 @@ template <class T> struct Places {
 };
 
 // A register full of them from entry i on, or `live` ones.
-template <class T, class N> ORX_INLINE Lanes<T> at_places(Places<const T> y, int i, N live) {
-    using Reals = typename Lanes<T>::Reals;
-    using Index = vec<int, 16>;
-    constexpr int parts = Lanes<T>::parts;
-    int count = Lanes<T>::count;
-    if constexpr (std::is_same_v<N, int>) count = live;
-    auto place = Index(load<vec<float>>(reinterpret_cast<const float*>(y.place + i), first_lanes(count)));
-    auto real = permute(place, place, [](int l) { return l / parts; }) * parts +
-                each_lane<Index>([](int l) { return l % parts - parts; });
-    auto reals = reinterpret_cast<const real_of<T>*>(y.dense);
-    if constexpr (width<Reals> == 16) return gather<Reals>(reals, real, first_lanes(count * parts));
-    else return gather<Reals>(reals, half<0>(real), first_lanes(count * parts));
+template <class T, class N> ORX_INLINE Lanes<T> take(Places<const T> y, int i, N live) {
+    return Lanes<T>::gather([=](int l) { return &y[i + l]; }, live_in<T>(live));
 }
 
 template <class T> void gather(int count, Places<const T> y, T* x) {
@@ -67,7 +57,7 @@ template <class R> void rotate(int count, R* x, Places<R> y, R c, R s) {
 
 template <class R> R dot(int count, Vector<const R> x, Places<const R> y) {
     return sum(add_up_first < Lanes<R>, std::is_same_v<R, float> ? 2 : 4 > (count, [=](auto& sum, int i, auto live) {
-                                                                           return fma(at_places(y, i, live),
+                                                                           return fma(take(y, i, live),
                                                                                       take<Lanes<R>>(x, i, live), sum);
                                                                        }));
 }
@@ -76,7 +66,7 @@ template <bool Conj, class T> T complex_dot(int count, Vector<const T> x, Places
     auto term = [](const auto& x, const auto& y) { return Conj ? mul(y, conj(x)) : mul(x, y); };
     int in_lanes = sizeof(T) == 8 ? count : count / 8 * 8;  // the rest of a double one is added entry by entry
     T result = sum(add_up_first<Lanes<T>, 1>(in_lanes, [=](auto& sum, int i, auto live) {
-        return sum + term(take<Lanes<T>>(x, i, live), at_places(y, i, live));
+        return sum + term(take<Lanes<T>>(x, i, live), take(y, i, live));
     }));
     for (int i = std::max(in_lanes, 0); i < count; ++i) result += term(x[i], y[i]);
     return result;

@@ -18,6 +18,12 @@ template <class Sum> inline constexpr int lanes_of = [] {
 
 struct All {};
 
+// The same for the registers of T.
+template <class T, class N> ORX_INLINE auto live_in(N live) {
+    if constexpr (std::is_same_v<N, All>) return typename Lanes<T>::All();
+    else return live;
+}
+
 // Elements of x from k on, converted to Element: one number, or a register full of contiguous ones.
 template <class Element, class T, class N> ORX_INLINE Element take(Vector<const T> x, int k, N live) {
     if constexpr (lanes_of<Element> == 1) return Element(x[k]);
@@ -25,8 +31,7 @@ template <class Element, class T, class N> ORX_INLINE Element take(Vector<const 
         using Half = vec<float, 8>;
         if constexpr (std::is_same_v<N, All>) return __builtin_convertvector(load<Half>(x.data + k), vec<double>);
         else return __builtin_convertvector(half<0>(load<vec<float>>(x.data + k, first_lanes(live))), vec<double>);
-    } else if constexpr (std::is_same_v<N, All>) return Element::load(x.data + k, typename Element::All());
-    else return Element::load(x.data + k, live);
+    } else return Element::load(x.data + k, live_in<std::remove_const_t<T>>(live));
 }
 
 // The partial sums first to first + A - 1 take one turn. Written out, since a loop would keep them in memory.
