@@ -74,4 +74,22 @@ template <class N, class U, class V> ORX_INLINE N add_product(const N& t, const 
     else return fma(u, v, t);
 }
 
+// The number in one lane, and the number whose lanes are number(0), number(1) ...
+template <class N> ORX_INLINE auto number_in(const N& a, int i) {
+    if constexpr (is_pair<N>) return Complex{number_in(a.re, i), number_in(a.im, i)};
+    else if constexpr (is_dd<N>) return dd{a.hi[i], a.lo[i]};
+    else return a[i];
+}
+template <class N, class Number> ORX_INLINE N numbers_from(Number number) {
+    if constexpr (is_pair<N>) {
+        using Part = decltype(N::re);
+        return {numbers_from<Part>([=](int i) { return number(i).re; }),
+                numbers_from<Part>([=](int i) { return number(i).im; })};
+    } else if constexpr (is_dd<N>) {
+        using Part = decltype(N::hi);
+        return {each_lane<Part>([=](int i) { return number(i).hi; }),
+                each_lane<Part>([=](int i) { return number(i).lo; })};
+    } else return each_lane<N>(number);
+}
+
 }  // namespace orx

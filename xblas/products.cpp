@@ -104,7 +104,27 @@ template <class T> struct Symmetric {
 
     template <class W, class N> ORX_INLINE N row_times(int i, Vector<const T> x) const {
         N sum = {};
-        add_run<W>(sum, &upper(0, i), upper.down, hermitian && !was_lower, x, i);
+        if constexpr (rows_in<W> == 1) add_columns<W>(sum, i, 0, columns, x);
+        else {  // where these rows cross the diagonal, each goes by itself
+            constexpr int rows = rows_in<W>;
+            add_run<W>(sum, &upper(0, i), upper.down, hermitian && !was_lower, x, i, upper.right);
+            decltype(number_in(sum, 0)) single[rows];
+            for (int row = 0; row < rows; ++row) {
+                single[row] = number_in(sum, row);
+                add_columns<lane<W>>(single[row], i + row, i, i + rows, x);
+            }
+            sum = numbers_from<N>([&](int row) { return single[row]; });
+            int next = i + rows;
+            add_run<W>(sum, upper.data + i * upper.down + next * upper.right, upper.right, hermitian && was_lower,
+                       Vector<const T>{x.data + next * x.step, x.step}, columns - next, upper.down);
+        }
+        return sum;
+    }
+
+  private:
+    template <class W, class N> ORX_INLINE void add_columns(N& sum, int i, int from, int to, Vector<const T> x) const {
+        add_run<W>(sum, &upper(from, i), upper.down, hermitian && !was_lower, Vector<const T>{&x[from], x.step},
+                   i - from);
         int next = i;
         if constexpr (is_complex<T>)
             if (hermitian) {  // the diagonal is real, whatever stands beside it
@@ -114,8 +134,7 @@ template <class T> struct Symmetric {
                 ++next;
             }
         add_run<W>(sum, upper.data + i * upper.down + next * upper.right, upper.right, hermitian && was_lower,
-                   Vector<const T>{x.data + next * x.step, x.step}, columns - next);
-        return sum;
+                   Vector<const T>{x.data + next * x.step, x.step}, to - next);
     }
 };
 
@@ -162,7 +181,7 @@ void multiply_in(int rows, const Matrix& a, const Operands<T>& o) {
         return;
     }
     int i = 0;
-    if constexpr (form == Form::general) i = multiply_rows<form, V, Many>(i, rows, a, o);
+    if constexpr (form != Form::banded) i = multiply_rows<form, V, Many>(i, rows, a, o);
     multiply_rows<form, W, One>(i, rows, a, o);
 }
 
