@@ -137,7 +137,6 @@ TYPED_TEST(RealSums, EuclideanNorm) {
     EXPECT_EQ(call(&one, values + 2, &one), tiny);
 }
 
-#ifndef _WIN32
 // Some hosts let this unit round to 53 bits. The norm must not, and must leave the setting as it was.
 TEST(EuclideanNorm, MindsThePrecisionControl) {
     auto call = layer_function<double(const int*, const double*, const int*)>("orx_blas_avx512_xdnrm2");
@@ -154,7 +153,6 @@ TEST(EuclideanNorm, MindsThePrecisionControl) {
     EXPECT_EQ(result, expected);
     EXPECT_EQ(after, reduced);
 }
-#endif
 
 TEST(Dot, OfFloatsInDouble) {
     auto dsdot = layer_function<double(const int*, const float*, const int*, const float*, const int*)>(
