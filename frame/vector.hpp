@@ -212,7 +212,8 @@ template <class V> ORX_INLINE vec<lane<V>, width<V> * 2> join(const V& lower, co
     if constexpr (sizeof(V) == 16)
         return (Whole)_mm256_insertf128_pd(_mm256_castpd128_pd256((__m128d)lower), (__m128d)upper, 1);
     else if constexpr (sizeof(V) == 32)
-        return (Whole)_mm512_insertf64x4(_mm512_castpd256_pd512((__m256d)lower), (__m256d)upper, 1);
+        // the plain form of it warns of an undefined register
+        return (Whole)_mm512_maskz_insertf64x4(-1, _mm512_castpd256_pd512((__m256d)lower), (__m256d)upper, 1);
 #endif
     return [&]<int... I>(std::integer_sequence<int, I...>) {
         return Whole(__builtin_shufflevector(lower, upper, I...));

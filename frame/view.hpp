@@ -11,6 +11,7 @@ template <class T> struct Vector {
     int step;
 
     T& operator[](int k) const { return data[k * step]; }
+    Vector from(int k) const { return {data + k * step, step}; }
     Vector reversed(int n) const { return {data + (n - 1) * step, -step}; }
     operator Vector<const T>() const { return {data, step}; }
 };
