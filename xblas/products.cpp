@@ -27,7 +27,7 @@ enum Code {
 
 enum class Form { general, banded, symmetric };
 
-// What all products are called with. The two-vector forms have a tail.
+// What all products are called with. The tail counts in the two-vector forms only.
 template <class T> struct Operands {
     const char* routine;
     T alpha;
@@ -54,14 +54,14 @@ template <class W, class T> ORX_INLINE auto widened(const T& a) {
     else return real(a);
 }
 
-// The element at a and those of the rows below it.
-template <class W, class T> ORX_INLINE auto widened_rows(const T* a, int down) {
-    if constexpr (rows_in<W> == 1) return widened<W>(*a);
+// Element a(0, j) and those of the rows below it.
+template <class W, class T> ORX_INLINE auto widened_rows(Matrix<const T> a, int j) {
+    if constexpr (rows_in<W> == 1) return widened<W>(a(0, j));
     else if constexpr (is_complex<T>)
-        return Complex<W>{each_lane<W>([&](int i) { return lane<W>(a[i * down].real()); }),
-                          each_lane<W>([&](int i) { return lane<W>(a[i * down].imag()); })};
-    else if (down == 1) return __builtin_convertvector(load<vec<T, width<W>>>(a), W);
-    else return each_lane<W>([&](int i) { return lane<W>(a[i * down]); });
+        return Complex<W>{each_lane<W>([&](int i) { return lane<W>(a(i, j).real()); }),
+                          each_lane<W>([&](int i) { return lane<W>(a(i, j).imag()); })};
+    else if (a.down == 1) return __builtin_convertvector(load<vec<T, width<W>>>(&a(0, j)), W);
+    else return each_lane<W>([&](int i) { return lane<W>(a(i, j)); });
 }
 
 // The number of one row, rounded to the type of the data.
@@ -72,11 +72,11 @@ template <class T, class N> ORX_INLINE T rounded(const N& a, [[maybe_unused]] in
     else return T(a[row]);
 }
 
-// Adds the products of count elements, a[0], a[step], ..., with x.
+// Adds the first count elements of a row of a, each times its element of x.
 template <class W, class N, class T>
-ORX_INLINE void add_run(N& sum, const T* a, int step, bool conjugated, Vector<const T> x, int count, int down = 0) {
-    for (int j = 0; j < count; ++j, a += step) {
-        auto element = widened_rows<W>(a, down);
+ORX_INLINE void add_row(N& sum, Matrix<const T> a, bool conjugated, Vector<const T> x, int count) {
+    for (int j = 0; j < count; ++j) {
+        auto element = widened_rows<W>(a, j);
         if constexpr (is_complex<T>) element.im = conjugated ? -element.im : element.im;
         sum = add_product(sum, element, widened<W>(x[j]));
     }
@@ -91,7 +91,7 @@ template <class T> struct General {
     template <class W, class N> ORX_INLINE N row_times(int i, Vector<const T> x) const {
         int first = std::max(0, i - below), last = above < columns - i ? i + above + 1 : columns;
         N sum = {};
-        add_run<W>(sum, &a(i, first), a.right, conjugated, Vector<const T>{&x[first], x.step}, last - first, a.down);
+        add_row<W>(sum, a.block(i, first), conjugated, x.from(first), last - first);
         return sum;
     }
 };
@@ -107,42 +107,45 @@ template <class T> struct Symmetric {
         if constexpr (rows_in<W> == 1) add_columns<W>(sum, i, 0, columns, x);
         else {  // where these rows cross the diagonal, each goes by itself
             constexpr int rows = rows_in<W>;
-            add_run<W>(sum, &upper(0, i), upper.down, hermitian && !was_lower, x, i, upper.right);
+            add_left<W>(sum, i, 0, i, x);
             decltype(number_in(sum, 0)) single[rows];
             for (int row = 0; row < rows; ++row) {
                 single[row] = number_in(sum, row);
                 add_columns<lane<W>>(single[row], i + row, i, i + rows, x);
             }
             sum = numbers_from<N>([&](int row) { return single[row]; });
-            int next = i + rows;
-            add_run<W>(sum, upper.data + i * upper.down + next * upper.right, upper.right, hermitian && was_lower,
-                       Vector<const T>{x.data + next * x.step, x.step}, columns - next, upper.down);
+            add_right<W>(sum, i, i + rows, columns, x);
         }
         return sum;
     }
 
   private:
+    // Columns up to `to`, all of them left or all of them right of the diagonal.
+    template <class W, class N> ORX_INLINE void add_left(N& sum, int i, int from, int to, Vector<const T> x) const {
+        add_row<W>(sum, upper.transposed().block(i, from), hermitian && !was_lower, x.from(from), to - from);
+    }
+    template <class W, class N> ORX_INLINE void add_right(N& sum, int i, int from, int to, Vector<const T> x) const {
+        add_row<W>(sum, upper.block(i, from), hermitian && was_lower, x.from(from), to - from);
+    }
+
     template <class W, class N> ORX_INLINE void add_columns(N& sum, int i, int from, int to, Vector<const T> x) const {
-        add_run<W>(sum, &upper(from, i), upper.down, hermitian && !was_lower, Vector<const T>{&x[from], x.step},
-                   i - from);
-        int next = i;
+        add_left<W>(sum, i, from, i, x);
         if constexpr (is_complex<T>)
             if (hermitian) {  // the diagonal is real, whatever stands beside it
                 W diagonal = upper(i, i).real();
                 auto element = widened<W>(x[i]);
                 sum = {add_product(sum.re, diagonal, element.re), add_product(sum.im, diagonal, element.im)};
-                ++next;
+                return add_right<W>(sum, i, i + 1, to, x);
             }
-        add_run<W>(sum, upper.data + i * upper.down + next * upper.right, upper.right, hermitian && was_lower,
-                   Vector<const T>{x.data + next * x.step, x.step}, to - next);
+        add_right<W>(sum, i, i, to, x);
     }
 };
 
 // What becomes of y when the sums of a row with x and with the tail are known. The forms differ in their roundings.
 template <Form form, class W, class N, class T>
-ORX_INLINE N finished(const N& sum, const N& tail, const Operands<T>& o, const T* y, int incy) {
+ORX_INLINE N finished(const N& sum, const N& tail, const Operands<T>& o, Vector<T> y) {
     auto alpha = widened<W>(o.alpha), beta = widened<W>(o.beta);
-    auto old = [&] { return widened_rows<W>(y, incy); };
+    auto old = [&] { return widened_rows<W>(Matrix<const T>{y.data, y.step, 0}, 0); };
     if (o.two && form != Form::symmetric) {
         N all = is_one(o.alpha) ? sum + tail : add_product(product<N>(tail, alpha), sum, alpha);
         if (is_zero(o.beta)) return all;
@@ -161,7 +164,7 @@ int multiply_rows(int i, int rows, const Matrix& a, const Operands<T>& o) {
     auto y = blas_vector(o.y, rows, o.incy);
     for (; i <= rows - rows_in<W>; i += rows_in<W>) {
         N sum = a.template row_times<W, N>(i, x), rest = o.two ? a.template row_times<W, N>(i, tail) : N{};
-        N result = finished<form, W>(sum, rest, o, &y[i], y.step);
+        N result = finished<form, W>(sum, rest, o, y.from(i));
         for (int row = 0; row < rows_in<W>; ++row) y[i + row] = rounded<T>(result, row);
     }
     return i;
@@ -267,7 +270,7 @@ template <class T> void hemv(int uplo, int n, const T* a, int lda, const Operand
     ORX_EXPORT void orx_xblas_avx512_blas_##p##product##_x(shape, const T* alpha, const T* a, const int* lda,        \
                                                            const T* x, const int* incx, const T* beta, T* y,         \
                                                            const int* incy, const int* prec) {                       \
-        product<T>(values, a, *lda, {routine, *alpha, x, nullptr, *incx, *beta, y, *incy, *prec, false});            \
+        product<T>(values, a, *lda, {routine, *alpha, x, x, *incx, *beta, y, *incy, *prec, false});                  \
     }                                                                                                                \
     ORX_EXPORT void orx_xblas_avx512_blas_##p##product##2_x(shape, const T* alpha, const T* a, const int* lda,       \
                                                             const T* head_x, const T* tail_x, const int* incx,       \

@@ -117,15 +117,13 @@ template <class T> real_of<T> asum(int n, Vector<const T> x) {
             return sum + abs(take<Lanes<R>>(reals, k, live));
         }));
     }
-    return sum(add_up_first < Lanes<R>,
-               std::is_same_v<R, float> ? 2 : 4 > (n, [=](auto& sum, int k, auto live) {
-                                                  if constexpr (is_complex<T>) {
-                                                      auto part = [=](int which) {
-                                                          return abs(gather(parts_of(x, which), k, live));
-                                                      };
-                                                      return sum + (part(0) + part(1));
-                                                  } else return sum + abs(gather(x, k, live));
-                                              }));
+    auto add = [=](auto& sum, int k, auto live) {
+        if constexpr (is_complex<T>)
+            return sum + (abs(gather(parts_of(x, 0), k, live)) + abs(gather(parts_of(x, 1), k, live)));
+        else return sum + abs(gather(x, k, live));
+    };
+    constexpr int sums = std::is_same_v<R, float> ? 2 : 4;
+    return sum(add_up_first<Lanes<R>, sums>(n, add));
 }
 
 // The sum of squares of floats in double, of doubles in the extended precision of the old floating-point unit.
@@ -144,7 +142,7 @@ template <class R> auto sum_of_squares(int n, Vector<const R> x) {
 class ExtendedPrecision {
   public:
     ExtendedPrecision() {
-        asm volatile("fnstcw %0" : "=m"(before_));
+        asm volatile("fnstcw %0" : "=m"(before_) : : "memory");
         if ((before_ & full) != full) set(before_ | full);
     }
     ~ExtendedPrecision() {
@@ -153,7 +151,7 @@ class ExtendedPrecision {
 
   private:
     static constexpr uint16_t full = 0x300;
-    static void set(uint16_t control) { asm volatile("fldcw %0" : : "m"(control)); }
+    static void set(uint16_t control) { asm volatile("fldcw %0" : : "m"(control) : "memory"); }
     uint16_t before_;
 };
 

@@ -56,10 +56,9 @@ template <class R> void rotate(int count, R* x, Places<R> y, R c, R s) {
 }
 
 template <class R> R dot(int count, Vector<const R> x, Places<const R> y) {
-    return sum(add_up_first < Lanes<R>, std::is_same_v<R, float> ? 2 : 4 > (count, [=](auto& sum, int i, auto live) {
-                                                                           return fma(take(y, i, live),
-                                                                                      take<Lanes<R>>(x, i, live), sum);
-                                                                       }));
+    constexpr int sums = std::is_same_v<R, float> ? 2 : 4;
+    return sum(add_up_first<Lanes<R>, sums>(
+        count, [=](auto& sum, int i, auto live) { return fma(take(y, i, live), take<Lanes<R>>(x, i, live), sum); }));
 }
 
 template <bool Conj, class T> T complex_dot(int count, Vector<const T> x, Places<const T> y) {

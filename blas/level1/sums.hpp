@@ -34,7 +34,7 @@ template <class Element, class T, class N> ORX_INLINE Element take(Vector<const 
     } else return Element::load(x.data + k, live_in<std::remove_const_t<T>>(live));
 }
 
-// The partial sums first to first + A - 1 take one turn. Written out, since a loop would keep them in memory.
+// The first A partial sums take one turn. Written out, since a loop would keep them in memory.
 template <int A, class Sum, class Add> ORX_INLINE void take_turn(int& k, Sum* sum, Add add) {
     [&]<int... I>(std::integer_sequence<int, I...>) { ((sum[I] = add(sum[I], k + I * lanes_of<Sum>, All())), ...); }
     (std::make_integer_sequence<int, A>());

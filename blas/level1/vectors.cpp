@@ -14,7 +14,8 @@
 namespace orx {
 namespace {
 
-// Calls change(x[k], y[k], scalars...) for every k. It gets references to single elements or to whole registers.
+// Calls change(x[k], y[k], scalars...) for every k. It gets references to single elements or to whole registers. Both
+// ways are functions of their own: together they would need a frame, which short vectors notice.
 template <class X, class T, class F, class... Scalars>
 __attribute__((noinline)) void update_in_lanes(int n, X* x, T* y, F change, Scalars... single) {
     auto some = [&, ... scalars = Lanes<T>(single)](int k, auto live) {
@@ -44,8 +45,8 @@ ORX_INLINE void update(int n, Vector<X> x, Vector<T> y, F change, Scalars... sca
 
 template <class T> void axpy(int n, T alpha, Vector<const T> x, Vector<T> y) {
     if (is_zero(alpha)) return;
-    update(
-        n, x, y, [](auto& x, auto& y, auto& alpha) { y = madd(x, alpha, y); }, alpha);
+    auto sum = [](auto& x, auto& y, auto& alpha) { y = madd(x, alpha, y); };
+    update(n, x, y, sum, alpha);
 }
 
 template <class T, class Element> Element weighted_sum(Element alpha, Element x, Element beta, Element y) {
@@ -68,7 +69,9 @@ template <class T> void axpby(int n, const T& alpha, Vector<const T> x, const T&
     auto product = [](auto& x, auto& y, auto& alpha) { y = mul(x, alpha); };
     auto sum = [](auto& x, auto& y, auto& alpha, auto& beta) { y = weighted_sum<T>(alpha, x, beta, y); };
     if (!in_vectors)
-        for (int k = 0; k < n; ++k) is_zero(beta) ? product(x[k], y[k], alpha) : sum(x[k], y[k], alpha, beta);
+        for (int k = 0; k < n; ++k)
+            if (is_zero(beta)) product(x[k], y[k], alpha);
+            else sum(x[k], y[k], alpha, beta);
     else if (is_zero(beta)) update(n, x, y, product, alpha);
     else update(n, x, y, sum, alpha, beta);
 }
@@ -86,8 +89,8 @@ template <class T> void swap(int n, Vector<T> x, Vector<T> y) {
 }
 
 template <class T> void scale(int n, T alpha, Vector<T> x) {
-    update(
-        n, Vector<const T>(x), x, [](auto& x, auto& y, auto& alpha) { y = mul(x, alpha); }, alpha);
+    auto product = [](auto& x, auto& y, auto& alpha) { y = mul(x, alpha); };
+    update(n, Vector<const T>(x), x, product, alpha);
 }
 
 // param holds a flag, then h11, h21, h12, h22. The flag tells which of them are 1 or -1 and not to be read.
@@ -137,13 +140,13 @@ template <class Apply, class... Vectors> void by_parts(int n, Apply apply, Vecto
 }
 
 template <class R> void scale(int n, R alpha, Vector<std::complex<R>> x) {
-    by_parts(
-        n, [=](int n, auto x) { scale(n, alpha, x); }, x);
+    auto scale_reals = [=](int n, auto x) { scale(n, alpha, x); };
+    by_parts(n, scale_reals, x);
 }
 
 template <class R> void rotate(int n, Vector<std::complex<R>> x, Vector<std::complex<R>> y, R c, R s) {
-    by_parts(
-        n, [=](int n, auto x, auto y) { rotate(n, x, y, c, s); }, x, y);
+    auto rotate_reals = [=](int n, auto x, auto y) { rotate(n, x, y, c, s); };
+    by_parts(n, rotate_reals, x, y);
 }
 
 }  // namespace
