@@ -34,11 +34,16 @@ void read_ceiling(benchmark::State& state) {
     using V = vec<double>;
     size_t count = size_t(state.range(0)) * 125 / width<V> / 4 * width<V> * 4;
     auto data = noise<double>(count);
-    V sum[4] = {};
-    for (auto _ : state)
-        for (size_t i = 0; i < count; i += 4 * width<V>)
-            for (int k = 0; k < 4; ++k) sum[k] = pinned(sum[k] + load<V>(&data[i + k * width<V>]));
-    benchmark::DoNotOptimize(fold(sum[0] + sum[1] + sum[2] + sum[3]));
+    for (auto _ : state) {
+        V a{}, b{}, c{}, d{};  // neither an array nor kept between iterations: that would put them in memory
+        for (const double* p = data.data(); p < data.data() + count; p += 4 * width<V>) {
+            a = pinned(a + load<V>(p));
+            b = pinned(b + load<V>(p + width<V>));
+            c = pinned(c + load<V>(p + 2 * width<V>));
+            d = pinned(d + load<V>(p + 3 * width<V>));
+        }
+        benchmark::DoNotOptimize(fold(a + b + c + d));
+    }
     report(state, 0, 8.0 * count);
 }
 
