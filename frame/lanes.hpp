@@ -57,17 +57,19 @@ template <class T> struct Lanes {
         else orx::store(to, reals, mask(n));
     }
 
-    // Element k is p[index[k]], or lies at place(k). Each has a load of its own: on some processors their gather takes
-    // twice as long.
+    // Element k is p[index[k]].
     ORX_INLINE static Lanes gather(const T* p, const int* index) {
-        return gather([=](int k) { return p + index[k]; });
+        return collect([=](int k) { return p + index[k]; }, All());
     }
-    template <class Place> ORX_INLINE static Lanes gather(Place place) { return gather_some<0, count>(place); }
 
-    // The first n elements; the others are zero, and nobody asks for their places.
-    template <class Place, class N> ORX_INLINE static Lanes gather(Place place, N n) {
-        if constexpr (std::is_same_v<N, All>) return gather(place);
-        else return select(mask(n), gather([=](int k) { return place(k < n ? k : n - 1); }).reals, Reals{});
+    // Element k lies at place(k). Each has a load of its own: on some processors their gather takes twice as long. Only
+    // the first n places are asked for; the other elements are zero.
+    template <class Place, class N> ORX_INLINE static Lanes collect(Place place, N n) {
+        if constexpr (std::is_same_v<N, All>) return collect_some<0, count>(place);
+        else {
+            auto inside = [=](int k) { return place(k < n ? k : n - 1); };
+            return select(mask(n), collect_some<0, count>(inside), Reals{});
+        }
     }
 
     ORX_INLINE T first() const {
@@ -82,13 +84,13 @@ template <class T> struct Lanes {
   private:
     // Parts of 128 bits, pinned: else the compiler loads all indexes before the first element and runs out of
     // registers.
-    template <int First, int Some, class Place> ORX_INLINE static auto gather_some(Place place) {
+    template <int First, int Some, class Place> ORX_INLINE static auto collect_some(Place place) {
         using Element = std::conditional_t<sizeof(T) == 4, float, double>;
         // Not copied as bytes: the compiler would take a double through two integer registers.
         using InMemory [[gnu::may_alias]] = Element;
         using Part = vec<real_of<T>, 16 / sizeof(real_of<T>)>;
         if constexpr (Some * sizeof(T) > 16)
-            return join(gather_some<First, Some / 2>(place), gather_some<First + Some / 2, Some / 2>(place));
+            return join(collect_some<First, Some / 2>(place), collect_some<First + Some / 2, Some / 2>(place));
         else if constexpr (Some == 1) return orx::load<Part>(reinterpret_cast<const real_of<T>*>(place(First)));
         else {
             auto part = each_lane<vec<Element, Some>>(

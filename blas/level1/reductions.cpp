@@ -17,11 +17,8 @@ namespace {
 
 // Reals of any stride from k on.
 template <class R, class N> ORX_INLINE Lanes<R> gather(Vector<const R> x, int k, N live) {
-    return Lanes<R>::gather([=](int i) { return &x[k + i]; }, live_in<R>(live));
+    return Lanes<R>::collect([=](int i) { return &x[k + i]; }, live_in<R>(live));
 }
-
-template <class R> R first_of(const Lanes<R>& a) { return a.reals[0]; }
-template <class R> R first_of(R a) { return a; }
 
 // The sum of the lanes. The last four floats are added as neighbours, doubles by halves.
 template <class R> R fold_to_neighbours(const Lanes<R>& a) {
@@ -54,7 +51,7 @@ template <class T> void turn_forwards(int n, Vector<const T>& x, Vector<const T>
 
 double dot_in_double(int n, Vector<const float> x, Vector<const float> y) {
     turn_forwards(n, x, y);
-    if (x.step == 1 && y.step == 1) return first_of(add_up_by_halves<Lanes<double>, 1>(n, products(x, y)));
+    if (x.step == 1 && y.step == 1) return add_up_by_halves<Lanes<double>, 1>(n, products(x, y)).first();
     return add_up_by_halves<double, 2>(n, products(x, y));
 }
 
@@ -91,7 +88,7 @@ template <int Distance, class Element> ORX_INLINE Products<Element> moved_down(c
 
 template <class R> std::complex<R> swap_parts(const std::complex<R>& a) { return {a.imag(), a.real()}; }
 template <class T> ORX_INLINE Lanes<T> swap_parts(const Lanes<T>& a) { return swap_pairs(a.reals); }
-template <class R> std::complex<R> first_of(const Lanes<std::complex<R>>& a) { return {a.reals[0], a.reals[1]}; }
+template <class T> T first_of(const Lanes<T>& a) { return a.first(); }
 template <class R> std::complex<R> first_of(const std::complex<R>& a) { return a; }
 
 template <bool Conj, class T> T complex_dot(int n, Vector<const T> x, Vector<const T> y) {
@@ -134,7 +131,7 @@ template <class R> auto sum_of_squares(int n, Vector<const R> x) {
     };
     using Wider = std::conditional_t<std::is_same_v<R, float>, double, long double>;
     if (x.step != 1) return add_up_by_halves<Wider, 1>(n, add);
-    if constexpr (std::is_same_v<R, float>) return first_of(add_up_by_halves<Lanes<double>, 2>(n, add));
+    if constexpr (std::is_same_v<R, float>) return add_up_by_halves<Lanes<double>, 2>(n, add).first();
     else return add_up_by_halves<Wider, 4>(n, add);
 }
 

@@ -23,7 +23,7 @@ template <class T> struct Places {
 
 // A register full of them from entry i on, or `live` ones.
 template <class T, class N> ORX_INLINE Lanes<T> take(Places<const T> y, int i, N live) {
-    return Lanes<T>::gather([=](int l) { return &y[i + l]; }, live_in<T>(live));
+    return Lanes<T>::collect([=](int l) { return &y[i + l]; }, live_in<T>(live));
 }
 
 template <class T> void gather(int count, Places<const T> y, T* x) {
