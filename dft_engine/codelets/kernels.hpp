@@ -20,6 +20,19 @@ template <class V> ORX_INLINE void store_complex(typename V::Real* p, const V& x
     store(p, x.v, first_lanes(2 * n));
 }
 
+// Each number of a times that of w, or times the conjugate for backward transforms.
+template <Direction D, class V> ORX_INLINE V times(const V& a, const V& w) {
+    auto turned = odd_of_pairs(w.v) * swap_pairs(a.v);
+    return {fma_alternating(even_of_pairs(w.v), a.v, D == Direction::forward ? turned : -turned)};
+}
+
+// The same with one factor for all.
+template <Direction D, class V> ORX_INLINE V times(const V& a, const typename V::Real* w) {
+    using Reals = typename V::Reals;
+    auto turned = broadcast<Reals>(D == Direction::forward ? w[1] : -w[1]) * swap_pairs(a.v);
+    return {fma_alternating(broadcast<Reals>(w[0]), a.v, turned)};
+}
+
 // i as a factor of lanes with their pairs swapped, or -i for backward transforms: what the sines of twiddles take.
 template <class V> ORX_INLINE V quarter_turn(Direction direction) {
     typename V::Real s = direction == Direction::forward ? 1 : -1;
@@ -76,43 +89,61 @@ template <class R> struct SideBySide {
 
     ORX_INLINE R* element(int j, int t) { return data + 2 * (j * transforms + t); }
 
-    // Takes in the first live transforms; read(t, j, m) gives the elements j ... j+m-1 of transform t.
-    template <class Read> ORX_INLINE void fill(int live, Read read) {
-        for (int t = 0; t < live; t += W)
-            for (int j = 0; j < n; j += W) {
-                V x[W];
-                unroll<W>([&](int i) { x[i] = read(std::min(t + i, live - 1), j, std::min(W, n - j)); });
-                transpose_square(x);
-                for (int i = 0; i < std::min(W, n - j); ++i) store_complex(element(j + i, t), x[i]);
-            }
+    // Calls step(t, j, rows, m) for each square of W transforms from t on and W elements from j on. Of these, m
+    // elements are there; rows[i] tells where transform t + i begins, dist reals apart. Missing transforms repeat the
+    // last one.
+    template <class Step> ORX_INLINE void for_squares(int live, int dist, Step step) {
+        for (int t = 0; t < live; t += W) {
+            int rows[W];
+            for (int i = 0; i < W; ++i) rows[i] = std::min(t + i, live - 1) * dist;
+            int j = 0;
+            for (; j <= n - W; j += W) step(t, j, rows, std::integral_constant<int, W>());
+            if (j < n) step(t, j, rows, n - j);
+        }
     }
-    template <class Write> ORX_INLINE void empty(int live, Write write) {
-        for (int t = 0; t < live; t += W)
-            for (int j = 0; j < n; j += W) {
-                V x[W];
-                unroll<W>([&](int i) { x[i] = load_complex<V>(element(std::min(j + i, n - 1), t)); });
-                transpose_square(x);
-                unroll<W>([&](int i) {
-                    if (t + i < live) write(t + i, j, std::min(W, n - j), x[i]);
-                });
-            }
+
+    // read(i, j, place, m) gives m elements of transform t + i, from j on.
+    template <class Read> ORX_INLINE void fill(int live, int dist, Read read) {
+        for_squares(live, dist, [&](int t, int j, const int* rows, auto m) {
+            V x[W];
+            unroll<W>([&](auto i) { x[i] = read(t + i, j, rows[i] + 2 * j, m); });
+            transpose_square(x);
+            unroll<W>([&](int i) {
+                if (i < m) store_complex(element(j + i, t), x[i]);
+            });
+        });
+    }
+    ORX_INLINE void empty(R* dst, int live, int dist) {
+        for_squares(live, dist, [&](int t, int j, const int* rows, auto m) {
+            V x[W];
+            unroll<W>([&](int i) { x[i] = load_complex<V>(element(i < m ? j + i : j, t)); });
+            transpose_square(x);
+            unroll<W>([&](int i) {
+                if (t + i < live) store_complex(dst + rows[i] + 2 * j, x[i], m);
+            });
+        });
     }
 };
 
-template <class R> __attribute__((flatten)) void Codelet<R>::rows(const RowPass<R>& p, Direction direction) const {
+// Elements of rows times their twiddles. The first row has none, and each other leaves its first element alone.
+template <Direction D, class R>
+ORX_INLINE void fill_twiddled(SideBySide<R>& side, const R* src, const R* w, int live, bool from_start) {
     using V = Interleaved<R>;
-    const auto turn = quarter_turn<V>(direction).v;
+    side.fill(live, 2 * side.n, [&](int row, int j, int place, auto m) {
+        V x = load_complex<V>(src + place, m);
+        if (row == 0 && from_start) return x;
+        V product = times<D>(x, load_complex<V>(w + place, m));
+        return V{select(j ? 0 : first_lanes(2), x.v, product.v)};
+    });
+}
+
+template <class R> __attribute__((flatten)) void Codelet<R>::rows(const RowPass<R>& p, Direction direction) const {
     SideBySide<R> side(length);
     for (int first = 0; first < p.count; first += side.transforms) {
         const int live = std::min(p.count - first, side.transforms);
-        side.fill(live, [&](int t, int j, int m) {
-            const int row = first + t, place = 2 * (row * length + j);
-            V x = load_complex<V>(p.src + place, m);
-            if (row == 0) return x;
-            V w = load_complex<V>(p.twiddles - 2 * length + place, m);
-            auto product = fma(x.v, even_of_pairs(w.v), swap_pairs(x.v) * turn * odd_of_pairs(w.v));
-            return V{j ? product : select(first_lanes(2), x.v, product)};
-        });
+        const R *src = p.src + 2 * length * first, *w = p.twiddles + 2 * length * (first - 1);
+        if (direction == Direction::forward) fill_twiddled<Direction::forward>(side, src, w, live, first == 0);
+        else fill_twiddled<Direction::backward>(side, src, w, live, first == 0);
         columns({side.data, p.dst + 2 * first, 2 * side.transforms, 2 * p.out_stride, live}, direction);
     }
 }
@@ -125,10 +156,10 @@ template <class R> __attribute__((flatten)) void whole_side_by_side(int n,
     SideBySide<R> side(n);
     for (int first = 0; first < count; first += side.transforms) {
         const int live = std::min(count - first, side.transforms), stride = 2 * side.transforms;
-        side.fill(live, [&](int t, int j, int m) { return load_complex<V>(src + (first + t) * in_dist + 2 * j, m); });
+        side.fill(live, in_dist, [&](int, int, int place, auto m) { return load_complex<V>(src + place, m); });
         columns({side.data, side.data, stride, stride, live, 1, 0, 0, 0, nullptr, scale}, d);
-        side.empty(live,
-                   [&](int t, int j, int m, const V& x) { store_complex(dst + (first + t) * out_dist + 2 * j, x, m); });
+        side.empty(dst, live, out_dist);
+        src += live * in_dist, dst += live * out_dist;
     }
 }
 

@@ -1,0 +1,179 @@
+#include "dft_engine/engine.hpp"
+
+#include <new>
+
+#include "dft_engine/transform.hpp"
+#include "frame/memory.hpp"
+
+namespace orx {
+
+template <class R> struct ubx_dft_spec {
+    int kind, length;
+    int fwd_scaled, inv_scaled;
+    R scale;
+    int work_bytes;
+    Transform<R> transform;
+
+    const R* factor(Direction direction) const {
+        return (direction == Direction::forward ? fwd_scaled : inv_scaled) ? &scale : nullptr;
+    }
+};
+
+namespace {
+
+template <class R> constexpr int code(Kind kind) { return (sizeof(R) == 8 ? 16 : 13) + int(kind); }
+constexpr int longest_on_stack = 128;  // of split data, which are interleaved on the way
+
+// Blocks from outside begin anywhere: their room includes what is lost before the first boundary of 64 bytes.
+int64_t with_slack(int64_t bytes) { return bytes ? (bytes + 63) / 64 * 64 + 64 : 0; }
+void* aligned(void* block) { return reinterpret_cast<void*>((uintptr_t(block) + 63) / 64 * 64); }
+
+template <class R> bool decode_flag(int flag, ubx_dft_spec<R>& spec) {
+    spec.fwd_scaled = flag == 1 || flag == 4;
+    spec.inv_scaled = flag == 2 || flag == 4;
+    if (flag == 4) spec.scale = R(1 / std::sqrt(double(spec.length)));
+    else spec.scale = flag == 8 ? 0 : 1 / R(spec.length);
+    return flag == 1 || flag == 2 || flag == 4 || flag == 8;
+}
+
+template <class R> ubx_status build(ubx_dft_spec<R>& spec, Kind kind, int length, int flag, Arena& arena) {
+    spec.kind = code<R>(kind);
+    spec.length = length;
+    if (!decode_flag(flag, spec)) return ubx_status_bad_flag;
+    if (length > longest_vector<R> && (length & (length - 1)) == 0) return ubx_status_bad_order;
+    if (length > longest_vector<R>) return ubx_status_bad_size;
+    if (ubx_status status = plan_transform(length, arena, spec.transform)) return status;
+    int64_t work = spec.transform.work;
+    if (kind == Kind::split && length > longest_on_stack) work += 2 * length;
+    int64_t bytes = with_slack(work * int64_t(sizeof(R)));
+    if (bytes > INT32_MAX) return ubx_status_no_memory;
+    spec.work_bytes = int(bytes);
+    return ubx_status_ok;
+}
+
+// The bytes of a finished spec, found by building one without memory.
+template <class R> ubx_status measure(Kind kind, int length, int flag, int& spec_bytes, int& work_bytes) {
+    ubx_dft_spec<R> spec;
+    Arena arena(nullptr);
+    ubx_status status = build(spec, kind, length, flag, arena);
+    int64_t bytes = with_slack(sizeof spec + arena.bytes());
+    if (status == ubx_status_ok && bytes > INT32_MAX) status = ubx_status_no_memory;
+    if (status == ubx_status_ok) spec_bytes = int(bytes), work_bytes = spec.work_bytes;
+    return status;
+}
+
+template <class R> ubx_status check(const ubx_dft_spec<R>* spec, Kind kind) {
+    if (!spec) return ubx_status_null_pointer;
+    return spec->kind == code<R>(kind) ? ubx_status_ok : ubx_status_wrong_spec;
+}
+
+// Calls transform(buffer) with the caller's work buffer or one of our own.
+template <class R, class F> ubx_status with_work(const ubx_dft_spec<R>& spec, void* work, F transform) {
+    if (work || !spec.work_bytes) {
+        transform(static_cast<R*>(aligned(work)));
+        return ubx_status_ok;
+    }
+    Block<char, EngineMemory> own(spec.work_bytes);
+    if (!own) return ubx_status_no_memory;
+    transform(static_cast<R*>(aligned(own.data())));
+    return ubx_status_ok;
+}
+
+template <class R> ubx_status transform_complex(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work,
+                                                const R* scale, Direction direction) {
+    if (ubx_status status = check(spec, Kind::complex)) return status;
+    if (!src || !dst) return ubx_status_null_pointer;
+    if (!scale) scale = spec->factor(direction);
+    return with_work(*spec, work, [&](R* buffer) { run(spec->transform, src, dst, buffer, direction, scale); });
+}
+
+template <class R> ubx_status transform_split(const R* src_re, const R* src_im, R* dst_re, R* dst_im,
+                                              const ubx_dft_spec<R>* spec, void* work, const R* scale,
+                                              Direction direction) {
+    if (ubx_status status = check(spec, Kind::split)) return status;
+    if (!src_re || !src_im || !dst_re || !dst_im) return ubx_status_null_pointer;
+    if (!scale) scale = spec->factor(direction);
+    return with_work(*spec, work, [&](R* buffer) {
+        const int n = spec->length;
+        alignas(64) R small[2 * longest_on_stack];
+        R* pairs = n > longest_on_stack ? buffer + spec->transform.work : small;
+        interleave(src_re, src_im, pairs, n);
+        run<R>(spec->transform, pairs, pairs, buffer, direction, scale);
+        part(pairs, dst_re, dst_im, n);
+    });
+}
+
+}  // namespace
+
+template <class R, Kind K>
+ubx_status ubx_dft_get_size(int length, int flag, int, int* spec_bytes, int* init_bytes, int* work_bytes) {
+    if (!spec_bytes || !init_bytes || !work_bytes) return ubx_status_null_pointer;
+    if (length < 1) return ubx_status_bad_size;
+    *init_bytes = 0;
+    return measure<R>(K, length, flag, *spec_bytes, *work_bytes);
+}
+
+template <class R, Kind K> ubx_status ubx_dft_init_alloc(ubx_dft_spec<R>** out, int length, int flag, int) {
+    if (!out) return ubx_status_null_pointer;
+    if (length < 1) return ubx_status_bad_size;
+    int spec_bytes, work_bytes;
+    if (ubx_status status = measure<R>(K, length, flag, spec_bytes, work_bytes)) return status;
+    Block<char, EngineMemory> block(spec_bytes);
+    if (!block) return ubx_status_no_memory;
+    auto spec = new (block.data()) ubx_dft_spec<R>();
+    Arena arena(block.data() + sizeof *spec);
+    if (ubx_status status = build(*spec, K, length, flag, arena)) return status;
+    block.release();
+    *out = spec;
+    return ubx_status_ok;
+}
+
+template <class R, Kind K> ubx_status ubx_dft_get_bufsize(const ubx_dft_spec<R>* spec, int* bytes) {
+    if (!bytes || !spec) return ubx_status_null_pointer;
+    if (ubx_status status = check(spec, K)) return status;
+    *bytes = spec->work_bytes;
+    return ubx_status_ok;
+}
+
+template <class R, Kind K> ubx_status ubx_dft_free(ubx_dft_spec<R>* spec) {
+    if (ubx_status status = check(spec, K)) return status;
+    spec->kind = 0;
+    EngineMemory::give_back(spec);
+    return ubx_status_ok;
+}
+
+template <class R>
+ubx_status ubx_dft_fwd(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale) {
+    return transform_complex(src, dst, spec, work, scale, Direction::forward);
+}
+template <class R>
+ubx_status ubx_dft_inv(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale) {
+    return transform_complex(src, dst, spec, work, scale, Direction::backward);
+}
+template <class R> ubx_status ubx_dft_fwd_split(const R* src_re, const R* src_im, R* dst_re, R* dst_im,
+                                                const ubx_dft_spec<R>* spec, void* work, const R* scale) {
+    return transform_split(src_re, src_im, dst_re, dst_im, spec, work, scale, Direction::forward);
+}
+template <class R> ubx_status ubx_dft_inv_split(const R* src_re, const R* src_im, R* dst_re, R* dst_im,
+                                                const ubx_dft_spec<R>* spec, void* work, const R* scale) {
+    return transform_split(src_re, src_im, dst_re, dst_im, spec, work, scale, Direction::backward);
+}
+
+#define LIFE_CYCLE(R, K)                                                                  \
+    template ubx_status ubx_dft_get_size<R, Kind::K>(int, int, int, int*, int*, int*);    \
+    template ubx_status ubx_dft_init_alloc<R, Kind::K>(ubx_dft_spec<R>**, int, int, int); \
+    template ubx_status ubx_dft_get_bufsize<R, Kind::K>(const ubx_dft_spec<R>*, int*);    \
+    template ubx_status ubx_dft_free<R, Kind::K>(ubx_dft_spec<R>*);
+#define COMPLEX(R, direction)                                                                                  \
+    template ubx_status ubx_dft_##direction(const R*, R*, const ubx_dft_spec<R>*, void*, const R*);            \
+    template ubx_status ubx_dft_##direction##_split(const R*, const R*, R*, R*, const ubx_dft_spec<R>*, void*, \
+                                                    const R*);
+#define INSTANCES(letter, R) \
+    LIFE_CYCLE(R, complex)   \
+    LIFE_CYCLE(R, split)     \
+    LIFE_CYCLE(R, real)      \
+    COMPLEX(R, fwd)          \
+    COMPLEX(R, inv)
+FOR_EACH_REAL(INSTANCES)
+
+}  // namespace orx
