@@ -2,8 +2,8 @@
 
 #include <new>
 
+#include "dft_engine/real.hpp"
 #include "dft_engine/transform.hpp"
-#include "frame/memory.hpp"
 
 namespace orx {
 
@@ -12,7 +12,8 @@ template <class R> struct ubx_dft_spec {
     int fwd_scaled, inv_scaled;
     R scale;
     int work_bytes;
-    Transform<R> transform;
+    Transform<R> transform;  // of half the length for real vectors of even length
+    const R* recombination;  // for those
 
     const R* factor(Direction direction) const {
         return (direction == Direction::forward ? fwd_scaled : inv_scaled) ? &scale : nullptr;
@@ -42,9 +43,17 @@ template <class R> ubx_status build(ubx_dft_spec<R>& spec, Kind kind, int length
     if (!decode_flag(flag, spec)) return ubx_status_bad_flag;
     if (length > longest_vector<R> && (length & (length - 1)) == 0) return ubx_status_bad_order;
     if (length > longest_vector<R>) return ubx_status_bad_size;
-    if (ubx_status status = plan_transform(length, arena, spec.transform)) return status;
+    const bool halved = kind == Kind::real && length % 2 == 0;
+    if (halved) {
+        const int count = recombination_factors(length);
+        R* factors = arena.take<R>(2 * count);
+        for (int k = 0; factors && k < count; ++k)
+            unit_root(4 * int64_t(k) + length, 4 * int64_t(length), factors + 2 * k);
+        spec.recombination = factors;
+    }
+    if (ubx_status status = plan_transform(halved ? length / 2 : length, arena, spec.transform)) return status;
     int64_t work = spec.transform.work;
-    if (kind == Kind::split && length > longest_on_stack) work += 2 * length;
+    if (kind != Kind::complex && !halved && length > longest_on_stack) work += 2 * length;
     int64_t bytes = with_slack(work * int64_t(sizeof(R)));
     if (bytes > INT32_MAX) return ubx_status_no_memory;
     spec.work_bytes = int(bytes);
@@ -79,6 +88,14 @@ template <class R, class F> ubx_status with_work(const ubx_dft_spec<R>& spec, vo
     return ubx_status_ok;
 }
 
+// The same with room for as many complex numbers as the vector is long; the short ones lie on the stack.
+template <class R, class F> ubx_status with_pairs(const ubx_dft_spec<R>& spec, void* work, F transform) {
+    return with_work(spec, work, [&](R* buffer) {
+        alignas(64) R small[2 * longest_on_stack];
+        transform(spec.length > longest_on_stack ? buffer + spec.transform.work : small, buffer);
+    });
+}
+
 template <class R> ubx_status transform_complex(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work,
                                                 const R* scale, Direction direction) {
     if (ubx_status status = check(spec, Kind::complex)) return status;
@@ -93,13 +110,68 @@ template <class R> ubx_status transform_split(const R* src_re, const R* src_im, 
     if (ubx_status status = check(spec, Kind::split)) return status;
     if (!src_re || !src_im || !dst_re || !dst_im) return ubx_status_null_pointer;
     if (!scale) scale = spec->factor(direction);
-    return with_work(*spec, work, [&](R* buffer) {
-        const int n = spec->length;
-        alignas(64) R small[2 * longest_on_stack];
-        R* pairs = n > longest_on_stack ? buffer + spec->transform.work : small;
-        interleave(src_re, src_im, pairs, n);
+    return with_pairs(*spec, work, [&](R* pairs, R* buffer) {
+        interleave(src_re, src_im, pairs, spec->length);
         run<R>(spec->transform, pairs, pairs, buffer, direction, scale);
-        part(pairs, dst_re, dst_im, n);
+        part(pairs, dst_re, dst_im, spec->length);
+    });
+}
+
+enum class Order { packed, nyqlast, full };
+
+// From packed order, in place.
+template <class R> void reorder(R* spectrum, int n, Order order) {
+    if (order == Order::packed || (order == Order::nyqlast && (n % 2 || n == 2))) return;
+    if (order == Order::nyqlast) std::rotate(spectrum + 1, spectrum + 2, spectrum + n);
+    else if (n % 2) {
+        std::copy_backward(spectrum + 1, spectrum + n, spectrum + n + 1);
+        spectrum[1] = 0;
+    } else {
+        spectrum[n] = spectrum[1];
+        spectrum[1] = spectrum[n + 1] = 0;
+    }
+}
+
+template <class R>
+ubx_status forward_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale, Order order) {
+    if (ubx_status status = check(spec, Kind::real)) return status;
+    if (!src || !dst) return ubx_status_null_pointer;
+    if (!scale) scale = spec->factor(Direction::forward);
+    const int n = spec->length;
+    ubx_status status;
+    if (n % 2)
+        status = with_pairs(*spec, work, [&](R* pairs, R* buffer) {
+            widen(src, pairs, n);
+            run<R>(spec->transform, pairs, pairs, buffer, Direction::forward, scale);
+            dst[0] = pairs[0];
+            std::copy(pairs + 2, pairs + n + 1, dst + 1);
+        });
+    else
+        status = with_work(*spec, work, [&](R* buffer) {
+            const R half = scale ? *scale / 2 : R(0.5);
+            run<R>(spec->transform, src, dst, buffer, Direction::forward, &half);
+            recombine<Direction::forward>(dst, dst[0], dst[1], dst, n, spec->recombination);
+        });
+    if (status == ubx_status_ok) reorder(dst, n, order);
+    return status;
+}
+
+template <class R>
+ubx_status inverse_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale, Order order) {
+    if (ubx_status status = check(spec, Kind::real)) return status;
+    if (!src || !dst) return ubx_status_null_pointer;
+    if (!scale) scale = spec->factor(Direction::backward);
+    const int n = spec->length;
+    const bool full = order == Order::full;
+    if (n % 2)
+        return with_pairs(*spec, work, [&](R* pairs, R* buffer) {
+            widen_spectrum(src[0], src + 1 + full, pairs, n);
+            run<R>(spec->transform, pairs, pairs, buffer, Direction::backward, scale);
+            for (int j = 0; j < n; ++j) dst[j] = pairs[2 * j];
+        });
+    return with_work(*spec, work, [&](R* buffer) {
+        recombine<Direction::backward>(src, src[0], src[full ? n : 1], dst, n, spec->recombination);
+        run<R>(spec->transform, dst, dst, buffer, Direction::backward, scale);
     });
 }
 
@@ -159,21 +231,49 @@ template <class R> ubx_status ubx_dft_inv_split(const R* src_re, const R* src_im
     return transform_split(src_re, src_im, dst_re, dst_im, spec, work, scale, Direction::backward);
 }
 
+template <class R>
+ubx_status ubx_dft_fwd_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale) {
+    return forward_real(src, dst, spec, work, scale, Order::packed);
+}
+template <class R>
+ubx_status ubx_dft_fwd_real_nyqlast(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale) {
+    return forward_real(src, dst, spec, work, scale, Order::nyqlast);
+}
+template <class R>
+ubx_status ubx_dft_fwd_real_full(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale) {
+    return forward_real(src, dst, spec, work, scale, Order::full);
+}
+template <class R>
+ubx_status ubx_dft_inv_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale) {
+    return inverse_real(src, dst, spec, work, scale, Order::packed);
+}
+template <class R>
+ubx_status ubx_dft_inv_real_full(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale) {
+    return inverse_real(src, dst, spec, work, scale, Order::full);
+}
+
 #define LIFE_CYCLE(R, K)                                                                  \
     template ubx_status ubx_dft_get_size<R, Kind::K>(int, int, int, int*, int*, int*);    \
     template ubx_status ubx_dft_init_alloc<R, Kind::K>(ubx_dft_spec<R>**, int, int, int); \
     template ubx_status ubx_dft_get_bufsize<R, Kind::K>(const ubx_dft_spec<R>*, int*);    \
     template ubx_status ubx_dft_free<R, Kind::K>(ubx_dft_spec<R>*);
-#define COMPLEX(R, direction)                                                                                  \
-    template ubx_status ubx_dft_##direction(const R*, R*, const ubx_dft_spec<R>*, void*, const R*);            \
-    template ubx_status ubx_dft_##direction##_split(const R*, const R*, R*, R*, const ubx_dft_spec<R>*, void*, \
-                                                    const R*);
-#define INSTANCES(letter, R) \
-    LIFE_CYCLE(R, complex)   \
-    LIFE_CYCLE(R, split)     \
-    LIFE_CYCLE(R, real)      \
-    COMPLEX(R, fwd)          \
-    COMPLEX(R, inv)
+#define ONE_ARRAY(R, operation) \
+    template ubx_status ubx_dft_##operation(const R*, R*, const ubx_dft_spec<R>*, void*, const R*);
+#define TWO_ARRAYS(R, operation) \
+    template ubx_status ubx_dft_##operation(const R*, const R*, R*, R*, const ubx_dft_spec<R>*, void*, const R*);
+#define INSTANCES(letter, R)       \
+    LIFE_CYCLE(R, complex)         \
+    LIFE_CYCLE(R, split)           \
+    LIFE_CYCLE(R, real)            \
+    ONE_ARRAY(R, fwd)              \
+    ONE_ARRAY(R, inv)              \
+    TWO_ARRAYS(R, fwd_split)       \
+    TWO_ARRAYS(R, inv_split)       \
+    ONE_ARRAY(R, fwd_real)         \
+    ONE_ARRAY(R, fwd_real_nyqlast) \
+    ONE_ARRAY(R, fwd_real_full)    \
+    ONE_ARRAY(R, inv_real)         \
+    ONE_ARRAY(R, inv_real_full)
 FOR_EACH_REAL(INSTANCES)
 
 }  // namespace orx

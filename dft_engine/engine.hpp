@@ -7,7 +7,7 @@
 //
 // Forward is the sum over j of x[j] e^(-2 pi i jk/n), inverse the same with +. Source and destination may be the same.
 // The flag of a spec says which result is scaled: 1 forward by 1/n, 2 inverse by 1/n, 4 both by 1/sqrt(n), 8 none; a
-// transform may be given another factor instead. Without a work buffer, of the bytes that the spec asks for, it
+// transform may be given another factor instead. Without a work buffer, of the bytes that ubx_dft_get_bufsize tells, it
 // allocates one.
 #pragma once
 
@@ -46,5 +46,21 @@ template <class R> ubx_status ubx_dft_fwd_split(const R* src_re, const R* src_im
                                                 const ubx_dft_spec<R>* spec, void* work, const R* scale = nullptr);
 template <class R> ubx_status ubx_dft_inv_split(const R* src_re, const R* src_im, R* dst_re, R* dst_im,
                                                 const ubx_dft_spec<R>* spec, void* work, const R* scale = nullptr);
+
+// The spectrum of n reals x, of which the results above n/2 are the conjugates of those below, in three orders:
+//            even n                              odd n
+//   packed   R0, R(n/2), R1, I1, R2, I2, ...     R0, R1, I1, R2, I2, ...     n reals
+//   nyqlast  R0, R1, I1, R2, I2, ..., R(n/2)     as packed                   n reals
+//   full     R0, 0, R1, I1, ..., R(n/2), 0       R0, 0, R1, I1, ...          n + 2 or n + 1 reals
+template <class R>
+ubx_status ubx_dft_fwd_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale = nullptr);
+template <class R> ubx_status ubx_dft_fwd_real_nyqlast(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work,
+                                                       const R* scale = nullptr);
+template <class R> ubx_status ubx_dft_fwd_real_full(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work,
+                                                    const R* scale = nullptr);
+template <class R>
+ubx_status ubx_dft_inv_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale = nullptr);
+template <class R> ubx_status ubx_dft_inv_real_full(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work,
+                                                    const R* scale = nullptr);
 
 }  // namespace orx

@@ -161,6 +161,33 @@ TYPED_TEST(Codelets, WholeTransformsWorkInPlaceToo) {
         }
 }
 
+TYPED_TEST(Codelets, RealLinesMayOverlapTheirSource) {
+    using R = TypeParam;
+    for (int n = 1; n <= 40; ++n) {
+        auto forward = real_line<R>(n, Direction::forward), backward = real_line<R>(n, Direction::backward);
+        ASSERT_EQ(forward != nullptr, n <= 16 || n == 32);
+        if (!forward) continue;
+        auto x = this->random.template numbers<R>(n);
+        Fenced<R> data(n + 1), packed(n), back(n);
+        std::copy(x.begin(), x.end(), data.begin());
+        forward(data.data(), packed.data());
+        auto spectrum = dft(x, Direction::forward);
+        std::vector<std::complex<R>> result(n / 2 + 1);
+        for (int k = 0; k <= n / 2; ++k) {
+            bool whole = k == 0 || 2 * k == n;
+            const R* at = &packed[k == 0 ? 0 : 2 * k == n ? 1 : 2 * k - n % 2];
+            result[k] = {at[0], whole ? 0 : at[1]};
+        }
+        ASSERT_LE(worst_error(result, spectrum), this->allowed(n)) << n;
+        backward(packed.data(), back.data());
+        for (int j = 0; j < n; ++j) ASSERT_LE(roundings(back[j], exact(x[j]) * n, n), this->allowed(n)) << n;
+        forward(data.data(), data.data() + 1);
+        ASSERT_TRUE(std::equal(packed.begin(), packed.end(), data.begin() + 1)) << n;
+        backward(data.data() + 1, data.data());
+        ASSERT_TRUE(std::equal(back.begin(), back.end(), data.begin())) << n;
+    }
+}
+
 // Callers cut their columns as they like, among threads for example: the cut must not show, nor a NaN next door.
 TYPED_TEST(Codelets, AColumnHasTheSameBitsWhereverItStands) {
     using R = TypeParam;

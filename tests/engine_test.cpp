@@ -39,14 +39,14 @@ template <class R> struct Engine : testing::Test {
     Random random;
 
     // Judges all results of short transforms and some of long ones, in roundings of their usual size.
-    void judge(const std::vector<C>& x, const C* result, Direction direction) {
+    void judge(const std::vector<C>& x, const C* result, Direction direction, int last = 1 << 30) {
         const int n = int(x.size());
         long double size = 0;
         for (const C& a : x) size += std::norm(exact(a));
         size = std::sqrt(size);
         std::vector<Wide> roots(n);
         for (int m = 0; m < n; ++m) roots[m] = root_of_unity(m, n, direction);
-        for (int k = 0; k < n; k += n < 300 ? 1 : 1 + n / (n < 100000 ? 7 : 2)) {
+        for (int k = 0; k < std::min(n, last + 1); k += n < 300 ? 1 : 1 + n / (n < 100000 ? 7 : 2)) {
             Wide sum = 0;
             for (int j = 0, m = 0; j < n; ++j, m = m + k < n ? m + k : m + k - n) sum += Wide(x[j]) * roots[m];
             ASSERT_LE(roundings(result[k], sum, size), 3 + 2 * std::log2(n)) << n << " at " << k;
@@ -85,6 +85,48 @@ TYPED_TEST(Engine, ComplexAndSplitDataFollowTheDefinition) {
     }
 }
 
+TYPED_TEST(Engine, RealSpectraComeInThreeOrders) {
+    using R = TypeParam;
+    using C = std::complex<R>;
+    for (int n : lengths()) {
+        Spec<R, Kind::real> spec(n);
+        auto work = spec.work();
+        auto x = this->random.template numbers<R>(n);
+        Fenced<R> src(x), packed(n), nyqlast(n), full(n % 2 ? n + 1 : n + 2), back(n);
+        ASSERT_EQ(ubx_dft_fwd_real<R>(src.data(), full.data(), spec, work.data()), ubx_status_ok);
+        ASSERT_EQ(ubx_dft_fwd_real_full<R>(src.data(), full.data(), spec, work.data()), ubx_status_ok);
+        ASSERT_EQ(ubx_dft_fwd_real<R>(src.data(), packed.data(), spec, nullptr), ubx_status_ok);
+        ASSERT_EQ(ubx_dft_fwd_real_nyqlast<R>(src.data(), nyqlast.data(), spec, work.data()), ubx_status_ok);
+        ASSERT_TRUE(same_bits(src, Fenced<R>(x), 0, n)) << n;
+
+        auto spectrum = reinterpret_cast<C*>(full.data());
+        this->judge(std::vector<C>(x.begin(), x.end()), spectrum, Direction::forward, n / 2);
+        ASSERT_EQ(spectrum[0].imag(), 0);
+        if (n % 2 == 0) {
+            ASSERT_EQ(spectrum[n / 2].imag(), 0);
+        }
+        std::vector<R> expected = {full[0]};
+        expected.insert(expected.end(), full.begin() + 2, full.begin() + 1 + n);
+        ASSERT_TRUE(std::equal(expected.begin(), expected.end(), nyqlast.begin())) << n;
+        if (n % 2 == 0) std::rotate(expected.begin() + 1, expected.end() - 1, expected.end());
+        ASSERT_TRUE(std::equal(expected.begin(), expected.end(), packed.begin())) << n;
+
+        auto restored = [&](const R* y) {
+            for (int j = 0; j < n; ++j)
+                if (!(roundings(y[j], exact(x[j]) * n, n) <= 4 + 4 * std::log2(n))) return false;
+            return true;
+        };
+        ASSERT_EQ(ubx_dft_inv_real<R>(packed.data(), back.data(), spec, work.data()), ubx_status_ok);
+        ASSERT_TRUE(restored(back.data())) << n;
+        ASSERT_EQ(ubx_dft_inv_real<R>(packed.data(), packed.data(), spec, work.data()), ubx_status_ok);
+        ASSERT_TRUE(same_bits(packed, back, 0, n)) << n;
+        if (n > 1) full[1] = nan_of<R>();  // is not read
+        ASSERT_EQ(ubx_dft_inv_real_full<R>(full.data(), full.data(), spec, work.data()), ubx_status_ok);
+        ASSERT_TRUE(same_bits(full, back, 0, n)) << n;
+        if (this->HasFatalFailure()) return;
+    }
+}
+
 TYPED_TEST(Engine, FlagsScale) {
     using R = TypeParam;
     using C = std::complex<R>;
@@ -98,7 +140,7 @@ TYPED_TEST(Engine, FlagsScale) {
             Exact<R> factor = flag == 8 ? n : 1;
             for (int j = 0; j < n; j += 1 + n / 50)
                 ASSERT_LE(roundings(y[j], exact(x[j]) * factor, factor), 4 + 4 * std::log2(n)) << n << " flag " << flag;
-            R third = R(1) / 3;  // takes the place of the spec's own
+            R third = R(1) / 3;  // takes the place of the flag's
             auto z = x;
             ubx_dft_fwd(reinterpret_cast<R*>(x.data()), reinterpret_cast<R*>(z.data()), +spec, nullptr, &third);
             Wide sum = 0;

@@ -4,4 +4,5 @@ namespace orx {
 template struct Codelet<double>;
 template const Codelet<double>* codelet(int length);
 template WholeTransform<double>* whole_transform(int length, Direction direction);
+template RealLine<double>* real_line(int length, Direction direction);
 }  // namespace orx

@@ -131,7 +131,7 @@ ORX_INLINE void fill_twiddled(SideBySide<R>& side, const R* src, const R* w, int
     using V = Interleaved<R>;
     side.fill(live, 2 * side.n, [&](int row, int j, int place, auto m) {
         V x = load_complex<V>(src + place, m);
-        if (row == 0 && from_start) return x;
+        if (from_start && (row == 0 || live == 1)) return x;
         V product = times<D>(x, load_complex<V>(w + place, m));
         return V{select(j ? 0 : first_lanes(2), x.v, product.v)};
     });
