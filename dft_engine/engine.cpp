@@ -77,7 +77,8 @@ template <class R> ubx_status check(const ubx_dft_spec<R>* spec, Kind kind) {
 }
 
 // Calls transform(buffer) with the caller's work buffer or one of our own.
-template <class R, class F> ubx_status with_work(const ubx_dft_spec<R>& spec, void* work, F transform) {
+template <class R, class F>
+__attribute__((noinline)) ubx_status with_work(const ubx_dft_spec<R>& spec, void* work, F transform) {
     if (work || !spec.work_bytes) {
         transform(static_cast<R*>(aligned(work)));
         return ubx_status_ok;
@@ -101,6 +102,10 @@ template <class R> ubx_status transform_complex(const R* src, R* dst, const ubx_
     if (ubx_status status = check(spec, Kind::complex)) return status;
     if (!src || !dst) return ubx_status_null_pointer;
     if (!scale) scale = spec->factor(direction);
+    if (auto short_transform = spec->transform.whole_transforms[int(direction)]) {
+        short_transform(src, dst, 1, 0, 0, scale);
+        return ubx_status_ok;
+    }
     return with_work(*spec, work, [&](R* buffer) { run(spec->transform, src, dst, buffer, direction, scale); });
 }
 

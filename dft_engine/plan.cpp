@@ -18,7 +18,11 @@ constexpr Cost costs[] = {{2, 270},   {3, 340},   {4, 300},   {5, 390},   {6, 35
                           {23, 1120}, {24, 560},  {25, 840},  {27, 830},  {29, 1380}, {31, 1410}, {32, 680},
                           {37, 1960}, {41, 2170}, {43, 2380}, {47, 2660}, {49, 1160}, {53, 3070}, {59, 3500},
                           {61, 3830}, {64, 880},  {67, 4460}, {71, 4700}, {73, 4920}};
-constexpr int transposition = 300, call = 10000;
+constexpr int memory = 100, call = 10000;  // of every pass
+
+// What rows cost on top of columns.
+constexpr int transposition(int length) { return length < 8 ? 750 : 280; }
+
 constexpr int64_t never = INT64_MAX / 4;
 
 struct Choice {
@@ -42,7 +46,7 @@ Choice cheapest_columns(int n, int longest, int64_t total) {
     for (auto [length, cost] : costs)
         if (length <= longest && n % length == 0) {
             Choice rest = cheapest_columns(n / length, length, total);
-            append(rest, length, cost * total + call);
+            append(rest, length, (cost + memory) * total + call);
             keep_better(best, rest);
         }
     return best;
@@ -61,7 +65,8 @@ template <class R> Factors factors_of_line(int n) {
         if (n % length == 0) {
             int rows = n / length;
             Choice choice = cheapest_columns(rows, 73, int64_t(rows) * padded(length, lanes));
-            append(choice, length, int64_t(cost + transposition) * length * padded(rows, lanes) + call);
+            append(choice, length,
+                   int64_t(cost + memory + transposition(length)) * length * padded(rows, lanes) + call);
             keep_better(best, choice);
         }
     return best.factors;

@@ -14,24 +14,25 @@ constexpr int recombination_factors(int n) { return n / 4 + 1; }
 // Half the transform of the pairs to the packed spectrum, or a packed spectrum to twice what the inverse transform of
 // the pairs starts from. first and middle are the results 0 and n/2; those at src are not read. In place too.
 template <Direction D, class R>
-__attribute__((flatten)) void recombine(const R* src, R first, R middle, R* dst, int n, const R* factors) {
+__attribute__((flatten, noipa)) void recombine(const R* src, R first, R middle, R* dst, int n, const R* factors) {
     using V = Interleaved<R>;
+    using Reals = typename V::Reals;
     constexpr int W = V::count;
     const int half = n / 2;
     const R twice = D == Direction::forward ? 2 : 1;
-    auto backwards = [](const V& a, int live) {
-        using Index = vec<std::conditional_t<sizeof(R) == 4, int, long long>, 2 * W>;
-        return V{__builtin_shuffle(a.v, each_lane<Index>([=](int i) { return 2 * (live - 1 - i / 2) + i % 2; }))};
+    // From the far end: numbers in reverse order, and conjugated.
+    const V mirror = {each_lane<Reals>([](int i) { return R(i % 2 ? -1 : 1); })};
+    auto turned_back = [&](const V& a) {
+        return V{permute(a.v, a.v, [](int i) { return 2 * (W - 1 - i / 2) + i % 2; }) * mirror.v};
     };
-    const V mirror = {each_lane<typename V::Reals>([](int i) { return R(i % 2 ? -1 : 1); })};
     const R centre[2] = {src[half / 2 * 2], src[half / 2 * 2 + 1]};
     for (int k = 1; 2 * k < half; k += W) {
-        const int live = std::min(W, (half + 1) / 2 - k), opposite = 2 * (half - k - live + 1);
-        V a = load_complex<V>(src + 2 * k, live);
-        V b = {backwards(load_complex<V>(src + opposite, live), live).v * mirror.v};
+        const int live = std::min(W, (half + 1) / 2 - k), opposite = 2 * (half - k - W + 1);
+        const Mask last = first_lanes(2 * live) << 2 * (W - live);
+        V a = load_complex<V>(src + 2 * k, live), b = turned_back({load<Reals>(src + opposite, last)});
         V sum = a + b, difference = times<D>(a - b, load_complex<V>(factors + 2 * k, live));
         store_complex(dst + 2 * k, sum + difference, live);
-        store_complex(dst + opposite, backwards(V{(sum - difference).v * mirror.v}, live), live);
+        store(dst + opposite, turned_back(sum - difference).v, last);
     }
     if (half % 2 == 0) dst[half] = 2 * centre[0], dst[half + 1] = -2 * centre[1];
     dst[0] = twice * (first + middle);

@@ -64,10 +64,7 @@ template <class R> class ColumnTransform {
 };
 
 // Lines above this length run as a matrix.
-#ifndef LIMIT
-#define LIMIT 32768
-#endif
-template <class R> inline constexpr int line_limit = LIMIT;
+constexpr int longest_line = 65536;
 
 // A line of n1 * n2 numbers as a matrix, row by row. Groups of neighbouring columns are transformed and multiplied by
 // e^(-+2 pi i kj/N); then groups of neighbouring rows, which the first half has left side by side, row k of the first
@@ -188,13 +185,13 @@ template <class R> ubx_status plan_transform(int n, Arena& arena, Transform<R>& 
     for (Direction d : {Direction::forward, Direction::backward}) t.whole_transforms[int(d)] = whole_transform<R>(n, d);
     t.road = Transform<R>::whole;
     if (t.whole_transforms[0]) return ubx_status_ok;
-    if (n > line_limit<R> && plan_matrix(n, arena, t.matrix_plan)) {
+    if (n > longest_line && plan_matrix(n, arena, t.matrix_plan)) {
         t.road = Transform<R>::matrix;
         t.work = t.matrix_plan.work();
         return ubx_status_ok;
     }
     Factors factors;
-    if (n <= line_limit<R>) factors = factors_of_line<R>(n);
+    if (n <= longest_line) factors = factors_of_line<R>(n);
     if (!factors.count) {
         t.road = Transform<R>::chirp;
         return plan_chirp(n, arena, t.chirp_plan, t.work);

@@ -60,12 +60,12 @@ TYPED_TEST_SUITE(Codelets, AllReals);
 TYPED_TEST(Codelets, LengthsAreThoseThatPlansAreMadeOf) {
     std::vector<int> lengths, whole;
     for (auto one : this->all()) lengths.push_back(one->length);
-    for (int n = 1; n <= 200; ++n)
+    for (int n = 1; n <= 2000; ++n)
         if (whole_transform<TypeParam>(n, Direction::forward)) whole.push_back(n);
     EXPECT_EQ(lengths, (std::vector{1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21,
                                     22, 23, 24, 25, 27, 29, 31, 32, 37, 41, 43, 47, 49, 53, 59, 61, 64, 67, 71, 73}));
-    EXPECT_EQ(whole, (std::vector{1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12,  13,
-                                  14, 15, 16, 24, 32, 36, 48, 60, 64, 72, 96, 108, 128}));
+    EXPECT_EQ(whole, (std::vector{1,  2,  3,  4,  5,  6,  7,  8,   9,   10,  11,  12,  13,  14,  15,  16,  24,
+                                  32, 36, 48, 60, 64, 72, 96, 100, 108, 128, 160, 200, 256, 384, 480, 512, 1024}));
 }
 
 TYPED_TEST(Codelets, ColumnsFollowTheDefinition) {
@@ -136,7 +136,7 @@ TYPED_TEST(Codelets, WholeTransformsWorkInPlaceToo) {
     using C = std::complex<R>;
     constexpr int W = 32 / sizeof(R);
     const R half = 0.5;
-    for (int n = 1; n <= 128; ++n)
+    for (int n = 1; n <= 1024; ++n)
         for (Direction direction : directions) {
             auto transform = whole_transform<R>(n, direction);
             for (auto [count, scale] :

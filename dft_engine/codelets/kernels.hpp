@@ -164,8 +164,7 @@ template <class R> __attribute__((flatten)) void whole_side_by_side(int n,
 }
 
 // One short transform in the first lane.
-template <class R, int N>
-__attribute__((flatten, noinline)) void single(const R* src, R* dst, Direction direction, const R* scale) {
+template <class R, int N> ORX_INLINE void single(const R* src, R* dst, Direction direction, const R* scale) {
     using V = Interleaved<R>;
     const bool forward = direction == Direction::forward;
     const R factor = scale ? *scale : 1;
