@@ -142,6 +142,10 @@ template <class V> ORX_INLINE Mask lanes_between(int from, int to) {
 template <class V> ORX_INLINE V fma(const V& a, const V& b, const V& c) {
     if constexpr (wide_double<V>) return _mm512_fmadd_pd(a, b, c);
     else if constexpr (wide_float<V>) return _mm512_fmadd_ps(a, b, c);
+#ifdef __FMA__
+    else if constexpr (sizeof(V) == 16 && std::is_same_v<lane<V>, double>) return _mm_fmadd_pd(a, b, c);
+    else if constexpr (sizeof(V) == 16 && std::is_same_v<lane<V>, float>) return _mm_fmadd_ps(a, b, c);
+#endif
     else if constexpr (std::is_same_v<lane<V>, float>)
         return each_lane<V>([&](int i) { return __builtin_fmaf(a[i], b[i], c[i]); });
     else return each_lane<V>([&](int i) { return __builtin_fma(a[i], b[i], c[i]); });

@@ -11,11 +11,29 @@ namespace {
 constexpr bool transposes(Use use) { return use.direct == Term::none && use.keep != Keep::diagonal; }
 constexpr bool writes_own_rows_only(Use use) { return use.direct != Term::none && use.mirror == Term::none; }
 
-template <class T, class Product>
-void multiply(Use use, const Csr<T>& a, int first_row, int end_row, const Product& product) {
-    for (int i = first_row; i < end_row; ++i) {
-        if (use.keep != Keep::diagonal || !use.unit) add_line(use, i + a.base, a.row(i), product);
-        if (use.unit) product.unit(i + a.base);
+// A function for each effect: with eight registers, loops do better apart.
+template <class T, class Add> __attribute__((noinline)) void for_rows(Csr<T> a, int first, int end, Add add) {
+    for (int i = first; i < end; ++i) add(i + a.base, a.row(i));
+}
+
+template <class T, class Product> void multiply(Use use, Csr<T> a, int first_row, int end_row, Product product) {
+    add_lines(use, product, [=](auto add) { for_rows(a, first_row, end_row, add); });
+    if (use.unit)
+        for (int i = first_row; i < end_row; ++i) product.unit(i + a.base);
+}
+
+// The kernel that iterations live on has a loop of its own: eight registers have room for little else. Rows mostly
+// follow each other in memory, so each begins where the last one was left.
+template <class T> __attribute__((noinline)) void general_mv(const Csr<T>& a, int first, int end, Term term, T alpha,
+                                                             const T* x, T beta, T* y) {
+    const int *pntrb = a.pntrb, *pntre = a.pntre;
+    Line<T> row{};
+    int position = 0;
+    for (int i = first; i < end; ++i) {
+        if (i == first || pntrb[i] != position) row = a.row(i), position = pntrb[i];
+        row.count = pntre[i] - position;
+        position = pntre[i];
+        combine(alpha, take_dot(row, All(), is_complex<T> ? term : Term::plain, x), beta, y[i]);
     }
 }
 
@@ -23,6 +41,8 @@ void multiply(Use use, const Csr<T>& a, int first_row, int end_row, const Produc
 template <class T> void mv(Use use, const Csr<T>& a, int first_row, int end_row, int origin, const int* k,
                            const T* alpha, const T* x, const T* beta, T* y) {
     int shift = origin + a.base;
+    if (use.keep == Keep::all && use.direct != Term::none)
+        return general_mv(a, first_row, end_row, use.direct, *alpha, x - a.base, *beta, y);
     VectorProduct<T> product{*alpha, *beta, x - shift, y - shift};
     if (!writes_own_rows_only(use)) product = product.scaled(shift, *k);
     multiply(use, a, first_row, end_row, product);
@@ -52,6 +72,31 @@ template <class T> void mm(Use use, const Csr<T>& a, int first, int end, const i
     if (by_slice_of_rows) return product({b.data, b.down}, {c.data, c.down}, *n);
     int b_rows = general ? reach(a, *m) : *m, c_rows = transposes(use) ? *k : *m;
     by_rows(b.block(0, first), b_rows, c.block(0, first), c_rows, end - first, product);
+}
+
+// y = A x, where each row ends at the beginning of the next.
+void plain_mv(int first, int last, Csr<double> a, const double* x, double* y) {
+    a.pntre = a.pntrb + 1;
+    general_mv(a, first - 1, last, Term::plain, 1.0, x - a.base, 0.0, y);
+}
+
+// y += A x for a symmetric matrix of which one triangle is stored, each row with its diagonal element, if it has one,
+// last in a lower triangle and first in an upper one. Positions count from 0.
+void symmetric_mv(bool lower, int n, const double* val, const int* indx, const int* pntr, const double* x, double* y,
+                  int base) {
+    x -= base, y -= base;
+    for (int r = 0; r < n; ++r) {
+        Line<double> row{val + pntr[r], indx + pntr[r], pntr[r + 1] - pntr[r]};
+        double sum = 0;
+        int i = r + base, end = lower ? row.count - 1 : 0;
+        if (row.count > 0 && row.indx[end] == i) {
+            sum = row.val[end] * x[i];
+            if (lower) --row.count;
+            else row.skip(1);
+        }
+        spread(row, All(), Term::plain, x[i], y);
+        y[i] += sum + dot(row, All(), Term::plain, x);
+    }
 }
 
 template <class T> Matrix<T> dense(T* data, int step, const char* layout) {
@@ -97,6 +142,17 @@ constexpr bool same(const char* a, const char* b) { return *a == *b && (!*a || s
         mm<T>(use_of(#code), {val, indx, pntrb, pntre, base}, 0, *n, m, n, k, alpha, dense(b, *ldb, #layout), beta, \
               dense(c, *ldc, #layout));                                                                             \
     }
+
+ORX_EXPORT void orx_spblas_avx512_dcsr1ng__f__gemvout_par(const int* first, const int* last, const int*, const int*,
+                                                          const double*, const double* val, const int* indx,
+                                                          const int* pntrb, const int*, const double* x, double* y) {
+    plain_mv(*first, *last, {val, indx, pntrb, nullptr, 1}, x, y);
+}
+ORX_EXPORT void orx_spblas_avx512_dcsrsymmvs(const int* lower, const int* n, const double* val, const int* indx,
+                                             const int* pntr, const double* x, double* y, const void*,
+                                             const int* base) {
+    symmetric_mv(*lower, *n, val, indx, pntr, x, y, *base);
+}
 
 // clang-format off
 #define REAL_KERNELS(p, T)                 \

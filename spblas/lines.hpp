@@ -24,6 +24,8 @@ template <class T> struct Line {
     const T* val;
     const int* indx;
     int count;
+
+    void skip(int elements) { val += elements, indx += elements, count -= elements; }
 };
 
 // Compressed sparse rows. Positions count from where the first row begins, whatever number that is; rows may lie in any
@@ -48,13 +50,20 @@ template <class T> struct Coo {
     Line<T> element(int p) const { return {val + p, colind + p, 1}; }
 };
 
-// Which columns of a line take part: all, or an interval, which one unsigned comparison tests.
+// Which columns of a line take part: all, or an interval, which one unsigned comparison tests. among() looks at as many
+// columns as a mask is asked to have bits.
 struct All {
     bool has(int) const { return true; }
+    template <int N> ORX_INLINE Mask among(const int*) const { return first_lanes(N); }
 };
 struct Columns {
     unsigned first, count;
+
     bool has(int column) const { return unsigned(column) - first < count; }
+    template <int N> ORX_INLINE Mask among(const int* columns) const {
+        auto some = vec<unsigned, N>(load<vec<int, N>>(columns));
+        return mask_of(some - first < count);
+    }
 };
 
 // The columns of a row that count in a triangle, with or without its diagonal.
@@ -65,20 +74,60 @@ inline Columns columns_of(Keep keep, int row, bool with_diagonal) {
     return {unsigned(row), 1};  // the diagonal alone
 }
 
-// i * a
-template <class R> ORX_INLINE std::complex<R> quarter_turn(const std::complex<R>& a) { return {-a.imag(), a.real()}; }
-template <class R> ORX_INLINE Lanes<std::complex<R>> quarter_turn(const Lanes<std::complex<R>>& a) {
-    return swap_pairs(a.reals) * Lanes<std::complex<R>>(std::complex<R>(-1, 1)).reals;
+// A single complex number in a small register, where both of its parts are worked on at once. A real one is itself.
+template <class T> struct SmallRegister {
+    using Reals = vec<real_of<T>, 16 / sizeof(real_of<T>)>;
+    Reals reals;
+
+    SmallRegister() = default;
+    ORX_INLINE SmallRegister(const Reals& reals) : reals(reals) {}
+    ORX_INLINE SmallRegister(const T& a) : reals{a.real(), a.imag()} {}
+    ORX_INLINE operator T() const { return {reals[0], reals[1]}; }
+
+    friend ORX_INLINE SmallRegister operator+(const SmallRegister& a, const SmallRegister& b) {
+        return a.reals + b.reals;
+    }
+    friend ORX_INLINE SmallRegister operator-(const SmallRegister& a, const SmallRegister& b) {
+        return a.reals - b.reals;
+    }
+    friend ORX_INLINE SmallRegister operator-(const SmallRegister& a) { return -a.reals; }
+};
+template <class T> using Single = std::conditional_t<is_complex<T>, SmallRegister<T>, T>;
+
+template <class T> ORX_INLINE Single<T> load_single(const T* p) {
+    if constexpr (sizeof(T) == 8 && is_complex<T>) {
+        double both;  // one load for two floats
+        std::memcpy(&both, p, sizeof both);
+        return vec<float, 4>(vec<double, 2>{both});
+    } else if constexpr (is_complex<T>) return load<vec<double, 2>>(reinterpret_cast<const double*>(p));
+    else return *p;
 }
+template <class T> ORX_INLINE void store_single(T* p, const Single<T>& a) {
+    if constexpr (sizeof(T) == 8 && is_complex<T>) {
+        double both = vec<double, 2>(a.reals)[0];
+        std::memcpy(static_cast<void*>(p), &both, sizeof both);
+    } else if constexpr (is_complex<T>) store(reinterpret_cast<double*>(p), a.reals);
+    else *p = a;
+}
+
+// i * a
+template <class C> ORX_INLINE C quarter_turn(const C& a) {
+    using Reals = decltype(a.reals);
+    return swap_pairs(a.reals) * each_lane<std::remove_cv_t<Reals>>([](int i) { return i % 2 ? 1 : -1; });
+}
+
+template <class R> ORX_INLINE std::complex<R> quarter_turn(const std::complex<R>& a) { return {-a.imag(), a.real()}; }
 
 // r * a + c for a real r; with lanes it may be a different one for each element.
 ORX_INLINE float add_scaled(float r, float a, float c) { return fma(r, a, c); }
 ORX_INLINE double add_scaled(double r, double a, double c) { return fma(r, a, c); }
-template <class R> ORX_INLINE std::complex<R> add_scaled(R r, const std::complex<R>& a, const std::complex<R>& c) {
+template <class R>
+ORX_INLINE std::complex<R> add_scaled(const R& r, const std::complex<R>& a, const std::complex<R>& c) {
     return {fma(r, a.real(), c.real()), fma(r, a.imag(), c.imag())};
 }
-template <class T, class R> ORX_INLINE Lanes<T> add_scaled(const R& r, const Lanes<T>& a, const Lanes<T>& c) {
-    if constexpr (std::is_arithmetic_v<R>) return fma(broadcast<typename Lanes<T>::Reals>(r), a.reals, c.reals);
+template <class R, class C> ORX_INLINE C add_scaled(const R& r, const C& a, const C& c) {
+    if constexpr (std::is_arithmetic_v<R>)
+        return fma(broadcast<std::remove_cv_t<decltype(a.reals)>>(r), a.reals, c.reals);
     else return fma(r, a.reals, c.reals);
 }
 
@@ -91,13 +140,17 @@ template <class T> ORX_INLINE auto real_part(const Lanes<T>& v) {
 template <class T> ORX_INLINE auto imaginary_part(const Lanes<T>& v) { return odd_of_pairs(v.reals); }
 
 // A sum of products term(v) * x. The real and the imaginary parts of v are summed apart, each times x: loops need no
-// shuffles, and the term costs nothing until the end. E is an element T or Lanes<T>.
+// shuffles, and the term costs nothing until the end. E is T, Single<T> or Lanes<T>.
 template <class T, class E> struct ProductSum {
     E by_real{}, by_imaginary{};
 
     template <class V> ORX_INLINE void add(const V& v, const E& x) {
         by_real = add_scaled(real_part(v), x, by_real);
         if constexpr (is_complex<T>) by_imaginary = add_scaled(imaginary_part(v), x, by_imaginary);
+    }
+    ORX_INLINE void join(const ProductSum<T, Lanes<T>>& lanes) {
+        by_real = by_real + Single<T>(sum(lanes.by_real));
+        if constexpr (is_complex<T>) by_imaginary = by_imaginary + Single<T>(sum(lanes.by_imaginary));
     }
     ORX_INLINE E value(Term term) const {
         E sum = by_real;
@@ -157,19 +210,54 @@ template <class T> struct Rows {
 
 // --- lanes along the line ---
 
-// The sum of term(v) * x[column] over the elements of the line whose column counts.
-template <class T, class Kept> T dot(const Line<T>& a, Kept kept, Term term, const T* x) {
-    ProductSum<T, T> sum;
-    for (int p = 0; p < a.count; ++p)
-        if (kept.has(a.indx[p])) sum.add(a.val[p], x[a.indx[p]]);
+// The sum of term(v) * x[column] over the elements of the line whose column counts. take_dot leaves the line behind its
+// last element, where the next one may begin.
+template <class T, class Kept> ORX_INLINE T take_dot(Line<T>& a, Kept kept, Term term, const T* x) {
+    constexpr int width = Lanes<T>::count;
+    ProductSum<T, Single<T>> sum;
+    if (a.count >= width) {
+        ProductSum<T, Lanes<T>> lanes;
+        do {
+            Mask here = kept.template among<width>(a.indx);
+            if (here == first_lanes(width))
+                lanes.add(Lanes<T>::load(a.val, typename Lanes<T>::All()), Lanes<T>::gather(x, a.indx));
+            else
+                for (; here; here &= here - 1) {
+                    int p = __builtin_ctz(here);
+                    sum.add(a.val[p], load_single(x + a.indx[p]));
+                }
+            a.skip(width);
+        } while (a.count >= width);
+        sum.join(lanes);
+    }
+    for (; a.count > 0; a.skip(1))
+        if (kept.has(*a.indx)) sum.add(*a.val, load_single(x + *a.indx));
     return sum.value(term);
+}
+template <class T, class Kept> ORX_INLINE T dot(Line<T> a, Kept kept, Term term, const T* x) {
+    return take_dot(a, kept, term, x);
 }
 
 // y[column] += term(v) * f for the elements of the line whose column counts, one after the other: a column may repeat.
-template <class T, class Kept> void spread(const Line<T>& a, Kept kept, Term term, const T& f, T* y) {
-    Factor<T, T> factor(f, term);
+template <class T, class Kept> ORX_INLINE void spread(const Line<T>& a, Kept kept, Term term, const T& f, T* y) {
+    Factor<T, Single<T>> factor(f, term);
     for (int p = 0; p < a.count; ++p)
-        if (kept.has(a.indx[p])) y[a.indx[p]] = factor.add_to(y[a.indx[p]], a.val[p]);
+        if (T* to = y + a.indx[p]; kept.has(a.indx[p])) store_single(to, factor.add_to(load_single(to), a.val[p]));
+}
+
+// Both for the off-diagonal elements of row i that count, and the sum alone for those on the diagonal.
+template <class T>
+ORX_INLINE T dot_and_spread(const Line<T>& a, int i, Use use, Columns kept, const T* x, const T& f, T* y) {
+    Factor<T, Single<T>> factor(f, use.mirror);
+    ProductSum<T, Single<T>> sum;
+    for (int p = 0; p < a.count; ++p) {
+        int j = a.indx[p];
+        if (kept.has(j)) {
+            sum.add(a.val[p], load_single(x + j));
+            store_single(y + j, factor.add_to(load_single(y + j), a.val[p]));
+        } else if (j == i && use.on_diagonal != Term::none) sum.add(a.val[p], load_single(x + j));
+    }
+    return sum.value(use.direct);
 }
 
 // --- lanes along the rows of dense matrices ---
@@ -225,13 +313,17 @@ template <class T> struct VectorProduct {
         scale(count, beta, y + first);
         return {alpha, T(1), x, y};
     }
-    template <class Kept> void direct(int i, const Line<T>& a, Kept kept, Term term) const {
+    template <class Kept> ORX_INLINE void direct(int i, const Line<T>& a, Kept kept, Term term) const {
         combine(alpha, dot(a, kept, term, x), beta, y[i]);
     }
-    template <class Kept> void mirror(int i, const Line<T>& a, Kept kept, Term term) const {
+    template <class Kept> ORX_INLINE void mirror(int i, const Line<T>& a, Kept kept, Term term) const {
         spread(a, kept, term, mul(x[i], alpha), y);
     }
-    void unit(int i) const { y[i] = madd(x[i], alpha, y[i]); }
+    ORX_INLINE void both(int i, const Line<T>& a, Use use) const {
+        T sum = dot_and_spread(a, i, use, columns_of(use.keep, i, false), x, mul(x[i], alpha), y);
+        combine(alpha, sum, beta, y[i]);
+    }
+    ORX_INLINE void unit(int i) const { y[i] = madd(x[i], alpha, y[i]); }
 };
 
 // C = alpha op(A) B + beta C for n columns of dense matrices by rows, line by line.
@@ -258,6 +350,10 @@ template <class T> struct RowsProduct {
     template <class Kept> void mirror(int i, const Line<T>& a, Kept kept, Term term) const {
         spread_rows(a, kept, term, alpha, b[i], c, n);
     }
+    void both(int i, const Line<T>& a, Use use) const {
+        mirror(i, a, columns_of(use.keep, i, false), use.mirror);
+        direct(i, a, columns_of(use.keep, i, use.on_diagonal != Term::none), use.direct);
+    }
     void unit(int i) const {
         Lanes<T> by(alpha);
         for_lanes<T>(n, [&](int j, auto live) {
@@ -266,19 +362,25 @@ template <class T> struct RowsProduct {
     }
 };
 
-// What the elements of a line of row i do to a product, a diagonal of ones excepted.
-template <class T, class Product> void add_line(const Use& use, int i, const Line<T>& a, const Product& product) {
-    bool with_diagonal = use.on_diagonal != Term::none;
+// What stored elements do to a product, a diagonal of ones excepted. for_lines calls its argument with the row number
+// of every line and the line; which effects they have is decided once, before the loop.
+template <class Product, class ForLines> void add_lines(Use use, Product product, ForLines for_lines) {
+    bool with_diagonal = use.on_diagonal != Term::none, mirror_only = use.direct == Term::none;
     if (use.keep == Keep::all) {
-        if (use.direct != Term::none) product.direct(i, a, All(), use.direct);
-        else product.mirror(i, a, All(), use.mirror);
+        if (mirror_only) for_lines([=](int i, const auto& a) { product.mirror(i, a, All(), use.mirror); });
+        else for_lines([=](int i, const auto& a) { product.direct(i, a, All(), use.direct); });
     } else if (use.keep == Keep::diagonal) {
-        if (with_diagonal) product.mirror(i, a, columns_of(use.keep, i, true), use.on_diagonal);
+        if (with_diagonal)
+            for_lines(
+                [=](int i, const auto& a) { product.mirror(i, a, columns_of(use.keep, i, true), use.on_diagonal); });
+    } else if (mirror_only) {
+        for_lines(
+            [=](int i, const auto& a) { product.mirror(i, a, columns_of(use.keep, i, with_diagonal), use.mirror); });
+    } else if (use.mirror == Term::none) {
+        for_lines(
+            [=](int i, const auto& a) { product.direct(i, a, columns_of(use.keep, i, with_diagonal), use.direct); });
     } else {
-        bool mirror_only = use.direct == Term::none;
-        if (use.mirror != Term::none)
-            product.mirror(i, a, columns_of(use.keep, i, with_diagonal && mirror_only), use.mirror);
-        if (!mirror_only) product.direct(i, a, columns_of(use.keep, i, with_diagonal), use.direct);
+        for_lines([=](int i, const auto& a) { product.both(i, a, use); });
     }
 }
 

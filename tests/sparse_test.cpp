@@ -224,6 +224,14 @@ template <class T> void check_csr(Trial<T> t, Random& random) {
                c + skipped, beta);
         std::erase_if(stored, [&](auto& e) { return !t.slice.has(e.i); });
         t.expect_product(operation(kernel, stored, t.slice), scatters ? Range{skipped, t.c_rows} : t.slice, t.whole());
+    } else if (kernel.kind == "gemvout_par") {
+        Fenced<int> pntr(t.m + 1);  // each row ends where the next one begins
+        std::copy(begins.begin(), begins.end(), pntr.begin());
+        pntr[t.m] = ends[t.m - 1];
+        t.alpha = T(1), t.beta = T(0);
+        t.call(first, last, unread, unread, (const T*)nullptr, val, indx, pntr.data(), unread, b, c);
+        std::erase_if(stored, [&](auto& e) { return !t.slice.has(e.i); });
+        t.expect_product(operation(kernel, stored, t.slice), t.slice, t.whole());
     } else if (kernel.kind == "mmout_seq") {
         t.call(m, n, unread, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta);
         t.expect_product(operation(kernel, stored, a_rows), c_rows, t.whole());
@@ -373,6 +381,32 @@ TEST(SparseKernels, DoWhatTheirNamesSay) {
             ++checked;
         }
     EXPECT_GT(checked, 0) << "no list of names";
+}
+
+// Columns in ascending order, the diagonal element at one end of the row or missing.
+TEST(SparseKernels, AddASymmetricProductByOneTriangle) {
+    auto call = layer_function<void(const int*, const int*, const double*, const int*, const int*, const double*,
+                                    double*, const void*, const int*)>("orx_spblas_avx512_dcsrsymmvs");
+    Random random;
+    const int n = 45;
+    for (int lower : {0, 1})
+        for (int base : {0, 1}) {
+            std::vector<double> val, x = random.numbers<double>(n), y = random.numbers<double>(n);
+            std::vector<long double> expected(y.begin(), y.end());
+            std::vector<int> indx, pntr{0};
+            for (int i = 0; i < n; ++i) {
+                for (int j = lower ? 0 : i; j < (lower ? i + 1 : n); ++j) {
+                    if ((i * j + i) % 3 == 1) continue;
+                    val.push_back(random.number<double>());
+                    indx.push_back(j + base);
+                    expected[i] += (long double)val.back() * x[j];
+                    if (i != j) expected[j] += (long double)val.back() * x[i];
+                }
+                pntr.push_back(int(val.size()));
+            }
+            call(&lower, &n, val.data(), indx.data(), pntr.data(), x.data(), y.data(), nullptr, &base);
+            for (int i = 0; i < n; ++i) EXPECT_LE(roundings(y[i], expected[i], n), 2) << i;
+        }
 }
 
 }  // namespace
