@@ -19,6 +19,7 @@ struct Kernel {
     bool is(const char* letters) const { return std::string{operation, type, triangle, diagonal} == letters; }
     bool mirrors() const { return type == 's' || type == 'h' || type == 'a'; }
     bool transposes() const { return !mirrors() && (operation == 't' || operation == 'c'); }
+    bool is_adjoint() const { return type == 'h' && operation == 'c'; }
     bool solves() const { return kind[0] == 's'; }
     bool on_vectors() const { return kind[1] == 'v' || kind[0] == 'g'; }
     // The transpose of an anti-symmetric matrix is named after its own triangle.
@@ -47,7 +48,7 @@ template <class V> using Elements = std::vector<Element<V>>;
 // Whether a stored element takes part.
 bool counts(const Kernel& kernel, int i, int j) {
     if (kernel.type == 'g') return true;
-    if (i == j) return kernel.type != 'a' && kernel.diagonal != 'u';
+    if (i == j) return kernel.diagonal == 'n';
     return kernel.type != 'd' && kernel.uses_lower() == (j < i);
 }
 
@@ -89,7 +90,7 @@ template <class T> Elements<Exact<T>> operation(const Kernel& kernel, const Elem
     // With rows, the transpose of a Hermitian matrix is its conjugate, even where the diagonal is not real.
     bool by_conjugation = kernel.type == 'h' && kernel.format == "csr";
     for (auto& [i, j, v] : all) {
-        if (kernel.transposes() || (kernel.operation == 't' && !by_conjugation)) std::swap(i, j);
+        if (kernel.transposes() || (kernel.operation == 't' && !by_conjugation) || kernel.is_adjoint()) std::swap(i, j);
         if constexpr (is_complex<T>)
             if (kernel.operation == 'c' || kernel.operation == 's' || (kernel.operation == 't' && by_conjugation))
                 v = std::conj(v);
@@ -345,6 +346,66 @@ template <class T> void check_dia(Trial<T> t, Random& random) {
     } else ADD_FAILURE() << "unknown kind";
 }
 
+// Some blocks of every block row, the diagonal one always, in ascending order.
+template <class T> struct Blocks {
+    Elements<T> stored;
+    Fenced<T> val;
+    Fenced<int> indx, pntrb, pntre;
+
+    // index(j) is what stands in indx for block column j.
+    template <class Index> Blocks(const Kernel& kernel, int rows, int columns, int lb, bool by_rows, Index index,
+                                  Random& random, bool in_columns = false)
+        : val(0), indx(0), pntrb(rows), pntre(rows) {
+        std::vector<T> values;
+        std::vector<int> places;
+        const int origin = 3;
+        for (int i = 0; i < rows; ++i) {
+            pntrb[i] = int(places.size()) + origin;
+            for (int j = 0; j < columns; ++j) {
+                if (i != j && (2 * i + j) % 3 == 0) continue;
+                places.push_back(index(j));
+                for (int q = 0; q < lb * lb; ++q) {
+                    int r = by_rows ? q / lb : q % lb, s = by_rows ? q % lb : q / lb;
+                    int row = (in_columns ? j : i) * lb + r, column = (in_columns ? i : j) * lb + s;
+                    stored.push_back(element<T>(kernel, row, column, random));
+                    values.push_back(stored.back().v);
+                }
+            }
+            pntre[i] = int(places.size()) + origin;
+        }
+        val = Fenced<T>(values), indx = Fenced<int>(places);
+    }
+};
+
+template <class T> void check_bsr(const Kernel& kernel) {
+    Random random;
+    const T alpha = random.number<T>(), beta = random.number<T>();
+    const int base = kernel.base;
+    for (int lb : {1, 2, 3, 4, 5, 6, 7, 8, 10, 14, 17, 18})
+        for (Range slice : {Range{0, 5}, {1, 3}, {2, 2}}) {
+            SCOPED_TRACE(testing::Message() << kernel.name << ": blocks of " << lb << ", slice from " << slice.first);
+            bool general = kernel.kind == "gemvout_par";
+            const int k = general ? 7 : 5;
+            Blocks<T> a(
+                kernel, 5, k, lb, !base, [=](int j) { return j + base; }, random);
+            Trial<T> t(kernel, {5 * lb, k * lb, 1, slice, alpha, lb % 2 || !general ? beta : T(0)}, random);
+            int skipped = kernel.is("nsun") ? slice.first * lb : 0;
+            Range rows{slice.first * lb, slice.end * lb};
+            if (general) {
+                t.scales();
+                t.call(&t.first, &t.last, unread, &lb, &t.alpha, a.val.data(), a.indx.data(), a.pntrb.data(),
+                       a.pntre.data(), t.b.data(), &t.beta, t.c.data());
+            } else {
+                t.beta = T(1);
+                t.call(&t.first, &t.last, unread, &lb, &t.alpha, a.val.data(), a.indx.data(), a.pntrb.data(),
+                       a.pntre.data(), t.b.data() + skipped, t.c.data() + skipped);
+            }
+            std::erase_if(a.stored, [&](auto& e) { return !rows.has(e.i); });
+            t.expect_product(operation(kernel, a.stored, rows), general ? rows : Range{0, t.c_rows}, t.whole());
+            if (testing::Test::HasFailure()) return;
+        }
+}
+
 template <class T> void check(const Kernel& kernel) {
     Random random;
     const int w = 64 / sizeof(T), order = 4 * w + 5, n = kernel.on_vectors() ? 1 : w + 3;
@@ -373,10 +434,14 @@ TEST(SparseKernels, DoWhatTheirNamesSay) {
     int checked = 0;
     for (std::string name; std::getline(names, name);)
         for (const Kernel& kernel : kernel_named(name)) {
-            if (kernel.precision == 's') check<float>(kernel);
-            if (kernel.precision == 'd') check<double>(kernel);
-            if (kernel.precision == 'c') check<std::complex<float>>(kernel);
-            if (kernel.precision == 'z') check<std::complex<double>>(kernel);
+            auto check_as = [&](auto t) {
+                if (kernel.format == "bsr") check_bsr<decltype(t)>(kernel);
+                else check<decltype(t)>(kernel);
+            };
+            if (kernel.precision == 's') check_as(float());
+            if (kernel.precision == 'd') check_as(double());
+            if (kernel.precision == 'c') check_as(std::complex<float>());
+            if (kernel.precision == 'z') check_as(std::complex<double>());
             if (HasFailure()) return;
             ++checked;
         }
@@ -407,6 +472,131 @@ TEST(SparseKernels, AddASymmetricProductByOneTriangle) {
             call(&lower, &n, val.data(), indx.data(), pntr.data(), x.data(), y.data(), nullptr, &base);
             for (int i = 0; i < n; ++i) EXPECT_LE(roundings(y[i], expected[i], n), 2) << i;
         }
+}
+
+// --- Block kernels that learn from integers what to do ---
+
+template <class T> struct BlockKernels : testing::Test {};
+TYPED_TEST_SUITE(BlockKernels, AllTypes);
+
+// A kernel and the code that says what it should do for one choice of integers. "0" for the diagonal is zeros.
+struct Choice {
+    const char *name, *code;
+    std::vector<int> flags;
+};
+
+template <class T> std::string precise(const char* name) {
+    std::string exported = std::string("orx_spblas_avx512_") + name;
+    exported.at(exported.find('?')) = is_complex<T> ? (sizeof(T) == 8 ? 'c' : 'z') : (sizeof(T) == 4 ? 's' : 'd');
+    return exported;
+}
+
+TYPED_TEST(BlockKernels, MultiplyAsTheirFlagsSay) {
+    using T = TypeParam;
+    Random random;
+    std::vector<Choice> choices{
+        {"?bsrmmgen", "ng__", {1}},          {"?bsrmmgen", "tg__", {0}},          {"?bsrmmgen", "cg__", {2}},
+        {"?bsrmmgen", "cg__", {7}},          {"cspblas_?bsrmmgen", "ng__", {1}},  {"cspblas_?bsrmmgen", "tg__", {0}},
+        {"cspblas_?bsrmmgen", "cg__", {2}},  {"cspblas_?bsrmmgen", "", {7}},      {"?bsrmmdiag", "nd_n", {1}},
+        {"?bsrmmdiag", "nd_u", {0}},         {"cspblas_?bsrmmdiag", "nd_n", {1}}, {"cspblas_?bsrmmdiag", "nd_u", {2}},
+        {"?bsrmmskew", "nal_", {1}},         {"?bsrmmskew", "nau_", {0}},         {"cspblas_?bsrmmskew", "nal_", {1}},
+        {"cspblas_?bsrmmskew", "nau_", {-1}}};
+    for (const char* name : {"?bsrmmtr", "cspblas_?bsrmmtr"})
+        for (auto [code, flags] : std::vector<std::pair<const char*, std::vector<int>>>{{"ntln", {1, 1, 1}},
+                                                                                        {"ntlu", {1, 1, 0}},
+                                                                                        {"ntun", {1, 0, 1}},
+                                                                                        {"ntuu", {1, 2, 2}},
+                                                                                        {"ttln", {0, 1, 1}},
+                                                                                        {"ttlu", {2, 1, 0}},
+                                                                                        {"ttun", {7, 0, 1}},
+                                                                                        {"ttuu", {0, 0, 0}}})
+            choices.push_back({name, code, flags});
+    for (const char* name : {"?bsrmmsym", "cspblas_?bsrmmsym"})
+        for (auto [code, flags] : std::vector<std::pair<const char*, std::vector<int>>>{
+                 {"nsln", {0, 1, 1}}, {"nsun", {1, 0, 2}}, {"csl0", {2, 1, 0}}, {"csun", {2, 2, 1}}, {"", {3, 1, 1}}})
+            choices.push_back({name, code, flags});
+    if (is_complex<T>)
+        for (const char* name : {"?bsrmmher", "cspblas_?bsrmmher"})
+            for (auto [code, flags] : std::vector<std::pair<const char*, std::vector<int>>>{{"nhln", {0, 1, 1}},
+                                                                                            {"thun", {1, 0, 1}},
+                                                                                            {"chln", {2, 1, 2}},
+                                                                                            {"nhu0", {0, 0, 0}},
+                                                                                            {"", {-1, 1, 1}}})
+                choices.push_back({name, code, flags});
+
+    for (const Choice& choice : choices)
+        for (int lb : {1, 2, 3, 5, 8, 17})
+            for (int n : {1, 3, 19}) {
+                const int base = choice.name[0] == '?', kind = int(std::string(choice.name).find("bsrmm")) + 5;
+                const std::string type = choice.name + kind;
+                if (base && n > 1 && (type == "diag" || type == "skew" || type == "tr")) continue;
+                SCOPED_TRACE(testing::Message() << choice.name << " " << choice.flags[0] << ", blocks of " << lb << ", "
+                                                << n << " columns");
+                const std::string code = *choice.code ? choice.code : "ng__";
+                const Kernel kernel{precise<T>(choice.name), "bsr", "mm", 0, code[0], code[1], code[2], code[3],
+                                    base ? 'f' : 'c',        base};
+                const int blocks = 4, shift = 2;
+                Blocks<T> a(
+                    kernel, blocks, blocks, lb, !base, [=](int j) { return base ? j + 1 - shift : j + shift; }, random);
+                Trial<T> t(kernel, {blocks * lb, blocks * lb, n, {0, n}, random.number<T>(), T(1)}, random);
+                if (n == 1 && !base) t.b = t.c = Dense<T>(blocks * lb, 1, 'f', 0, random), t.before = t.c;
+                const int *flag = choice.flags.data(), *ldb = n == 1 ? unread : &t.b.step,
+                          *ldc = n == 1 ? unread : &t.c.step;
+                const int* columns = base && (type == "diag" || type == "skew" || type == "tr") ? unread : &n;
+                if (choice.flags.size() == 1)
+                    t.call(flag, &blocks, columns, &lb, &t.alpha, a.val.data(), a.indx.data(), a.pntrb.data(),
+                           a.pntre.data(), t.b.data(), ldb, t.c.data(), ldc, &shift);
+                else
+                    t.call(flag, flag + 1, flag + 2, &blocks, columns, &lb, &t.alpha, a.val.data(), a.indx.data(),
+                           a.pntrb.data(), a.pntre.data(), t.b.data(), ldb, t.c.data(), ldc, &shift);
+                auto expected = operation(kernel, a.stored, Range{0, blocks * lb});
+                if (!*choice.code) expected.clear();
+                t.expect_product(expected, {0, blocks * lb}, {0, n});
+                if (testing::Test::HasFailure()) return;
+            }
+}
+
+TYPED_TEST(BlockKernels, SweepAndScaleByTheDiagonal) {
+    using T = TypeParam;
+    Random random;
+    for (const char* name : {"?bsr_gauss", "?bsr_cspblas_gauss", "?bsc_gauss", "?bsc_cspblas_gauss", "?bsr_invdiag",
+                             "?bsr_cspblas_invdiag"})
+        for (const char* code : {"ntln", "ntlu", "ntun", "ntuu"})
+            for (int lb : {1, 2, 3, 5, 8, 17})
+                for (int n : {1, 3, 19}) {
+                    const std::string which = name;
+                    const int base = which.find("cspblas") == which.npos, blocks = 4, shift = 1;
+                    const bool in_columns = which[3] == 'c', scales = which.find("invdiag") != which.npos;
+                    const int forward = code[2] == 'l', divides = code[3] == 'n';
+                    if (scales && (!forward || !divides || (base && n > 1))) continue;
+                    SCOPED_TRACE(testing::Message()
+                                 << name << " " << code << ", blocks of " << lb << ", " << n << " columns");
+                    const Kernel kernel{precise<T>(name),
+                                        "bsr",
+                                        "sm",
+                                        0,
+                                        'n',
+                                        scales ? 'd' : 't',
+                                        scales ? '_' : code[2],
+                                        code[3],
+                                        base && n > 1 ? 'f'
+                                        : n > 1       ? 'c'
+                                                      : 'f',
+                                        base};
+                    Blocks<T> a(
+                        kernel, blocks, blocks, lb, base == in_columns,
+                        [=](int j) { return base ? j + 1 - shift : j + shift; }, random, in_columns);
+                    Trial<T> t(kernel, {blocks * lb, blocks * lb, n, {0, n}, T(1), T(1)}, random);
+                    const int* ldx = n == 1 ? unread : &t.c.step;
+                    if (scales)
+                        t.call(&blocks, &n, &lb, a.val.data(), a.indx.data(), a.pntrb.data(), a.pntre.data(),
+                               t.c.data(), ldx, &shift);
+                    else
+                        t.call(&forward, &divides, &blocks, &n, &lb, a.val.data(), a.indx.data(), a.pntrb.data(),
+                               a.pntre.data(), t.c.data(), ldx, &shift);
+                    t.expect_solution(operation(kernel, a.stored, Range{0, blocks * lb}), T(1), {0, n});
+                    if (testing::Test::HasFailure()) return;
+                }
 }
 
 }  // namespace
