@@ -72,7 +72,7 @@ template <class T> struct BlocksByColumns {
                 lanes.add(Lanes<T>::load(&block(r, s), live), Lanes<T>::load(x + s, live));
             });
             ProductSum<T, Single<T>> sum;
-            sum.join(lanes);
+            sum.fold(lanes);
             y[r] = madd(T(sum.value(term)), alpha, y[r]);
         }
     }

@@ -71,7 +71,7 @@ template <class T> void mm(Use use, const Csr<T>& a, int first, int end, const i
     };
     if (by_slice_of_rows) return product({b.data, b.down}, {c.data, c.down}, *n);
     int b_rows = general ? reach(a, *m) : *m, c_rows = transposes(use) ? *k : *m;
-    by_rows(b.block(0, first), b_rows, c.block(0, first), c_rows, end - first, product);
+    by_rows(b.block(0, first), b_rows, c.block(0, first), c_rows, end - first, product, !is_zero(*beta));
 }
 
 // y = A x, where each row ends at the beginning of the next.

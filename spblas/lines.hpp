@@ -148,7 +148,11 @@ template <class T, class E> struct ProductSum {
         by_real = add_scaled(real_part(v), x, by_real);
         if constexpr (is_complex<T>) by_imaginary = add_scaled(imaginary_part(v), x, by_imaginary);
     }
-    ORX_INLINE void join(const ProductSum<T, Lanes<T>>& lanes) {
+    ORX_INLINE void join(const ProductSum& other) {
+        by_real = by_real + other.by_real;
+        if constexpr (is_complex<T>) by_imaginary = by_imaginary + other.by_imaginary;
+    }
+    ORX_INLINE void fold(const ProductSum<T, Lanes<T>>& lanes) {
         by_real = by_real + Single<T>(sum(lanes.by_real));
         if constexpr (is_complex<T>) by_imaginary = by_imaginary + Single<T>(sum(lanes.by_imaginary));
     }
@@ -228,7 +232,7 @@ template <class T, class Kept> ORX_INLINE T take_dot(Line<T>& a, Kept kept, Term
                 }
             a.skip(width);
         } while (a.count >= width);
-        sum.join(lanes);
+        sum.fold(lanes);
     }
     for (; a.count > 0; a.skip(1))
         if (kept.has(*a.indx)) sum.add(*a.val, load_single(x + *a.indx));
@@ -266,25 +270,35 @@ ORX_INLINE T dot_and_spread(const Line<T>& a, int i, Use use, Columns kept, cons
 // elements exist (Lanes<T>::All or, in the last register, a number).
 template <class T, class Step> ORX_INLINE void for_strips(int n, Step step) {
     constexpr int width = Lanes<T>::count;
-    constexpr std::integral_constant<int, is_complex<T> ? 2 : 4> wide;  // sums that fit the registers
+    constexpr std::integral_constant<int, is_complex<T> ? 1 : 2> wide;  // two sums for each fit the registers
     int j = 0;
     for (; j + wide * width <= n; j += wide * width) step(j, wide, typename Lanes<T>::All());
-    for (; j + width <= n; j += width) step(j, std::integral_constant<int, 1>(), typename Lanes<T>::All());
+    if (wide > 1 && j + width <= n) {
+        step(j, std::integral_constant<int, 1>(), typename Lanes<T>::All());
+        j += width;
+    }
     if (j < n) step(j, std::integral_constant<int, 1>(), n - j);
 }
 
 // The sum of term(v) * b[column][0..n) over the elements of the line whose column counts. It arrives in pieces:
-// take(j, live, sum) gets the elements from j on.
+// take(j, live, sum) gets the elements from j on. Even and odd elements are summed apart, since a sum alone would have
+// to wait for itself, and so for any n: the bits of a column do not depend on its neighbours.
 template <class T, class Kept, class Take>
 void dot_rows(const Line<T>& a, Kept kept, Term term, Rows<const T> b, int n, Take take) {
     for_strips<T>(n, [&](int j, auto strip, auto live) {
-        ProductSum<T, Lanes<T>> sum[strip];
-        for (int p = 0; p < a.count; ++p) {
-            if (!kept.has(a.indx[p])) continue;
+        ProductSum<T, Lanes<T>> even[strip], odd[strip];
+        auto add = [&](int p, auto& sum) __attribute__((always_inline)) {
+            if (!kept.has(a.indx[p])) return;
             const T* row = b[a.indx[p]] + j;
             for (int s = 0; s < strip; ++s) sum[s].add(a.val[p], Lanes<T>::load(row + s * Lanes<T>::count, live));
+        };
+        int p = 0;
+        for (; p + 1 < a.count; p += 2) add(p, even), add(p + 1, odd);
+        if (p < a.count) add(p, even);
+        for (int s = 0; s < strip; ++s) {
+            even[s].join(odd[s]);
+            take(j + s * Lanes<T>::count, live, even[s].value(term));
         }
-        for (int s = 0; s < strip; ++s) take(j + s * Lanes<T>::count, live, sum[s].value(term));
     });
 }
 
@@ -425,7 +439,7 @@ template <class T> class Panel {
 // those by columns a panel is turned into rows and back. Without memory for that, and for columns that lie on each
 // other, it is one column at a time, which is a matrix of rows of one element. A column's result is the same each way.
 template <class T, class Product>
-void by_rows(Matrix<const T> b, int b_rows, Matrix<T> c, int c_rows, int n, Product product) {
+void by_rows(Matrix<const T> b, int b_rows, Matrix<T> c, int c_rows, int n, Product product, bool reads_c = true) {
     if (b.right == 1 && c.right == 1) return product(Rows<const T>{b.data, b.down}, Rows<T>{c.data, c.down}, n);
     bool worthwhile = n > 1 && c.right != 0;
     Panel<T> operand(worthwhile ? b_rows : 0), result(worthwhile ? c_rows : 0);
@@ -437,7 +451,7 @@ void by_rows(Matrix<const T> b, int b_rows, Matrix<T> c, int c_rows, int n, Prod
         }
         int count = n - j < width ? n - j : width;
         operand.take(b.block(0, j), count);
-        result.take(c.block(0, j), count);
+        if (reads_c) result.take(c.block(0, j), count);
         product(Rows<const T>(operand.rows()), result.rows(), width);
         result.give_back(c.block(0, j), count);
     }
