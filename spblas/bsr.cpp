@@ -30,6 +30,103 @@ template <class T, class Product> void multiply(Use use, const Bsr<T>& a, int fi
     }
 }
 
+// --- General products with a vector: a loop for each shape of block, with its sums in registers ---
+
+// Small blocks are read from end to end, whatever their order: lane l of register R holds element R * width + l and
+// meets the element of x in its column. The lanes of a row are added up after the last block.
+template <int Order, bool ByRows, class T> struct SmallBlocks {
+    static constexpr int size = Order * Order, width = Lanes<T>::count, registers = (size + width - 1) / width;
+    static constexpr int parts = Lanes<T>::parts;
+
+    template <int R> ORX_INLINE static void add(const T* block, const Lanes<T>& x, ProductSum<T, Lanes<T>>& sum) {
+        constexpr int first = R * width;
+        constexpr std::integral_constant<int, (size - first < width ? size - first : width)> live;
+        const Lanes<T> met = permute(x.reals, x.reals, [](int l) {
+            const int element = (R * width + l / parts) % size;
+            return (ByRows ? element % Order : element / Order) * parts + l % parts;
+        });
+        sum.add(Lanes<T>::load(block + first, live), met);
+    }
+
+    static void multiply(const Bsr<T>& a, int i, const T& alpha, const T* x, const T& beta, T* y) {
+        ProductSum<T, Lanes<T>> sum[registers];
+        for (int p = a.begin(i); p < a.end(i); ++p) {
+            const auto piece = Lanes<T>::load(x + a.column(p) * Order, Order);
+            [&]<int... R>(std::integer_sequence<int, R...>) { (add<R>(a.val + p * size, piece, sum[R]), ...); }
+            (std::make_integer_sequence<int, registers>());
+        }
+        T products[registers * width];
+        for (int k = 0; k < registers; ++k)
+            sum[k].value(Term::plain).store(products + k * width, typename Lanes<T>::All());
+        for (int r = 0; r < Order; ++r) {
+            T total = 0;
+            for (int s = 0; s < Order; ++s) total += products[ByRows ? r * Order + s : s * Order + r];
+            combine(alpha, total, beta, y[r]);
+        }
+    }
+};
+
+// Lanes run down the columns of the blocks.
+template <class T> void tall_columns(const Bsr<T>& a, int i, const T& alpha, const T* x, const T& beta, T* y) {
+    for_lanes<T>(a.lb, [&](int r, auto live) {
+        ProductSum<T, Lanes<T>> sum;
+        for (int p = a.begin(i); p < a.end(i); ++p) {
+            const Matrix<const T> block = a.block(p);
+            const T* piece = x + a.column(p) * a.lb;
+            for (int s = 0; s < a.lb; ++s) sum.add(Lanes<T>::load(&block(r, s), live), Lanes<T>(piece[s]));
+        }
+        Lanes<T> total = mul(sum.value(Term::plain), Lanes<T>(alpha));
+        if (!is_zero(beta)) total = madd(Lanes<T>::load(y + r, live), Lanes<T>(beta), total);
+        total.store(y + r, live);
+    });
+}
+
+// Lanes run along the rows of the blocks, a few rows at a time.
+template <int Count, class T>
+void long_rows(const Bsr<T>& a, int i, int r, const T& alpha, const T* x, const T& beta, T* y) {
+    ProductSum<T, Lanes<T>> sum[Count];
+    for (int p = a.begin(i); p < a.end(i); ++p) {
+        const T *rows = a.val + (p * a.lb + r) * a.lb, *piece = x + a.column(p) * a.lb;
+        for_lanes<T>(a.lb, [&](int s, auto live) {
+            const auto part = Lanes<T>::load(piece + s, live);
+            for (int k = 0; k < Count; ++k) sum[k].add(Lanes<T>::load(rows + k * a.lb + s, live), part);
+        });
+    }
+    for (int k = 0; k < Count; ++k) {
+        ProductSum<T, Single<T>> total;
+        total.fold(sum[k]);
+        combine(alpha, T(total.value(Term::plain)), beta, y[r + k]);
+    }
+}
+template <class T> void long_rows(const Bsr<T>& a, int i, const T& alpha, const T* x, const T& beta, T* y) {
+    constexpr int several = is_complex<T> ? 2 : 4;
+    int r = 0;
+    for (; r + several <= a.lb; r += several) long_rows<several>(a, i, r, alpha, x, beta, y);
+    for (; r < a.lb; ++r) long_rows<1>(a, i, r, alpha, x, beta, y);
+}
+
+template <class T> using BlockRow = void(const Bsr<T>&, int, const T&, const T*, const T&, T*);
+
+template <class T> BlockRow<T>* block_row_for(const Bsr<T>& a) {
+    constexpr int largest = is_complex<T> ? (sizeof(T) == 8 ? 4 : 3) : 6;  // whose sums fit the registers
+    BlockRow<T>* found = a.by_rows ? static_cast<BlockRow<T>*>(long_rows<T>) : tall_columns<T>;
+    [&]<int... Less>(std::integer_sequence<int, Less...>) {
+        auto try_order = [&]<int Order>(std::integral_constant<int, Order>) {
+            if (a.lb == Order)
+                found = a.by_rows ? SmallBlocks<Order, true, T>::multiply : SmallBlocks<Order, false, T>::multiply;
+        };
+        (try_order(std::integral_constant<int, Less + 2>()), ...);
+    }
+    (std::make_integer_sequence<int, largest - 1>());
+    return found;
+}
+
+template <class T>
+void general_mv(const Bsr<T>& a, int first, int last, const T& alpha, const T* x, const T& beta, T* y) {
+    BlockRow<T>* block_row = block_row_for(a);
+    for (int i = first - 1; i < last; ++i) block_row(a, i, alpha, x, beta, y + i * a.lb);
+}
+
 // Block rows of one slice, counted from 1. x and y begin with the block row `origin`.
 template <class T>
 void mv(Use use, const Bsr<T>& a, int first, int last, int origin, const T& alpha, const T* x, T* y) {
@@ -92,9 +189,7 @@ constexpr Use hermitian(int operation, int lower, int with_diagonal) {
     ORX_EXPORT void orx_spblas_avx512_##p##bsr##base##ng__##layout##__gemvout_par(                                   \
         const int* first, const int* last, const void*, const int* lb, const T* alpha, BSR(T), const T* x,           \
         const T* beta, T* y) {                                                                                       \
-        if (*first > *last) return;                                                                                  \
-        scale((*last - *first + 1) * *lb, *beta, y + (*first - 1) * *lb);                                            \
-        mv<T>(use_of("ng__"), {val, indx, pntrb, pntre, *lb, base, !base}, *first, *last, 0, *alpha, x, y);          \
+        general_mv<T>({val, indx, pntrb, pntre, *lb, base, !base}, *first, *last, *alpha, x, *beta, y);              \
     }                                                                                                                \
     ORX_EXPORT void orx_spblas_avx512_##p##bsr##base##nsln##layout##__mvout_par(                                     \
         const int* first, const int* last, const void*, const int* lb, const T* alpha, BSR(T), const T* x, T* y) {   \
