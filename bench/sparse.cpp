@@ -93,6 +93,73 @@ template <class T> void mv(benchmark::State& state, const Subject<T>& subject, b
     report(state, a.flops(subject.effects), a.bytes());
 }
 
+// Rows of the result gain multiples of rows of the operand.
+void plain_rows(const Matrix<double>& a, int n, const double* b, double* c) {
+    for (int i = 0; i < a.m; ++i) {
+        double* row = c + i * n;
+        std::fill(row, row + n, 0.0);
+        for (int p = a.pntr[i]; p < a.pntr[i + 1]; ++p)
+            for (int j = 0; j < n; ++j) row[j] += a.val[p] * b[a.indx[p] * n + j];
+    }
+}
+
+void mm(benchmark::State& state, char layout) {
+    Matrix<double> a(int(state.range(0)), 10000);
+    const int n = int(state.range(1)), first = 1, ld = layout == 'f' ? a.m : n, last = layout == 'f' ? n : a.m;
+    auto b = noise<double>(a.m * n), c = b;
+    const double one = 1, zero = 0;
+    auto ours = layer_function<void(const int*, const int*, const int*, const int*, const int*, const double*,
+                                    const double*, const int*, const int*, const int*, const double*, const int*,
+                                    double*, const int*, const double*)>(
+        layout == 'f' ? "orx_spblas_avx512_dcsr0ng__f__mmout_par" : "orx_spblas_avx512_dcsr0ng__c__mmout_par");
+    for (auto _ : state) {
+        if (!layout) plain_rows(a, n, b.data(), c.data());
+        else
+            ours(&first, &last, &a.m, &n, &a.m, &one, a.val.data(), a.indx.data(), &a.pntr[0], &a.pntr[1], b.data(),
+                 &ld, c.data(), &ld, &zero);
+        benchmark::ClobberMemory();
+    }
+    report(state, a.flops(1) * n, 0);
+}
+BENCHMARK_CAPTURE(mm, by_rows, 'c')->Name("dcsr_mm_by_rows")->ArgsProduct({{5, 30}, {1, 4, 8, 32, 33, 200}});
+BENCHMARK_CAPTURE(mm, by_columns, 'f')->Name("dcsr_mm_by_columns")->ArgsProduct({{5, 30}, {1, 4, 8, 32, 33, 200}});
+BENCHMARK_CAPTURE(mm, plain, 0)->Name("dcsr_mm_plain")->ArgsProduct({{5, 30}, {1, 4, 8, 32, 33, 200}});
+
+// Seven blocks in every block row; layout says how the elements of a block lie.
+void block_mv(benchmark::State& state, char layout, bool plain) {
+    const int order = int(state.range(0)), size = order * order, blocks = 7, first = 1, base = layout == 'f';
+    Matrix<double> a(blocks, std::max(20000 / size, 100));
+    auto val = noise<double>(a.indx.size() * size), x = noise<double>(a.m * order), y = x;
+    for (int& j : a.indx) j += base;
+    const double one = 1, zero = 0;
+    auto ours = layer_function<void(const int*, const int*, const int*, const int*, const double*, const double*,
+                                    const int*, const int*, const int*, const double*, const double*, double*)>(
+        base ? "orx_spblas_avx512_dbsr1ng__f__gemvout_par" : "orx_spblas_avx512_dbsr0ng__c__gemvout_par");
+    for (auto _ : state) {
+        if (!plain)
+            ours(&first, &a.m, nullptr, &order, &one, val.data(), a.indx.data(), &a.pntr[0], &a.pntr[1], x.data(),
+                 &zero, y.data());
+        else
+            for (int i = 0; i < a.m; ++i) {
+                double* to = &y[i * order];
+                std::fill(to, to + order, 0.0);
+                for (int p = a.pntr[i]; p < a.pntr[i + 1]; ++p) {
+                    const double *block = &val[p * size], *from = &x[(a.indx[p] - base) * order];
+                    for (int q = 0; q < order; ++q)
+                        for (int k = 0; k < order; ++k)
+                            base ? to[k] += block[q * order + k] * from[q] : to[q] += block[q * order + k] * from[k];
+                }
+            }
+        benchmark::ClobberMemory();
+    }
+    report(state, 2.0 * val.size(), 8.0 * val.size());
+}
+#define ORDERS ->Arg(2)->Arg(3)->Arg(4)->Arg(5)->Arg(8)->Arg(16)
+BENCHMARK_CAPTURE(block_mv, rows, 'c', false)->Name("dbsr_mv_rows") ORDERS;
+BENCHMARK_CAPTURE(block_mv, rows_plain, 'c', true)->Name("dbsr_mv_rows_plain") ORDERS;
+BENCHMARK_CAPTURE(block_mv, columns, 'f', false)->Name("dbsr_mv_columns") ORDERS;
+BENCHMARK_CAPTURE(block_mv, columns_plain, 'f', true)->Name("dbsr_mv_columns_plain") ORDERS;
+
 template <class T> void add(char precision) {
     for (const Subject<T>& subject : {Subject<T>{"general", "ng__c", 1, plain_general<T>},
                                       Subject<T>{"transposed", "tg__c", 1, plain_transposed<T>},

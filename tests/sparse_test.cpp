@@ -448,6 +448,36 @@ TEST(SparseKernels, DoWhatTheirNamesSay) {
     EXPECT_GT(checked, 0) << "no list of names";
 }
 
+// Threads share a product by slices: whichever they take, the result is the same to the last bit.
+TEST(SparseKernels, SlicesAddUpToTheWhole) {
+    using T = std::complex<float>;
+    Random random;
+    const int m = 40, n = 27;
+    for (const char* code : {"ng__c", "ng__f", "tg__c", "tg__f", "nslnf", "nhuuc", "stunf"}) {
+        const Kernel kernel = kernel_named(std::string("orx_spblas_avx512_ccsr0") + code + "__mmout_par").at(0);
+        auto stored = scattered_elements<T>(kernel, m, m, random);
+        std::vector<T> val;
+        std::vector<int> indx, pntr{0};
+        for (int i = 0, p = 0; i < m; ++i, pntr.push_back(p))
+            for (; p < int(stored.size()) && stored[p].i == i; ++p)
+                val.push_back(stored[p].v), indx.push_back(stored[p].j);
+        const bool by_rows = std::string(code) == "ng__c";
+        const Dense<T> b(m, n, kernel.layout, 0, random), before(m, n, kernel.layout, 0, random);
+        const T alpha = random.number<T>(), beta = random.number<T>();
+        Dense<T> whole = before, pieces = before;
+        auto multiply = [&](Dense<T>& c, int first, int last) {
+            layer_function<void(const int*, const int*, const int*, const int*, const int*, const T*, const T*,
+                                const int*, const int*, const int*, const T*, const int*, T*, const int*, const T*)>(
+                kernel.name)(&first, &last, &m, &n, &m, &alpha, val.data(), indx.data(), &pntr[0], &pntr[1],
+                             b.array.data(), &b.step, c.data(), &c.step, &beta);
+        };
+        const int end = by_rows ? m : n;
+        multiply(whole, 1, end);
+        multiply(pieces, 1, 1), multiply(pieces, 2, 11), multiply(pieces, 12, end);
+        EXPECT_TRUE(same_bits(whole.array, pieces.array, 0, whole.array.size())) << code;
+    }
+}
+
 // Columns in ascending order, the diagonal element at one end of the row or missing.
 TEST(SparseKernels, AddASymmetricProductByOneTriangle) {
     auto call = layer_function<void(const int*, const int*, const double*, const int*, const int*, const double*,
