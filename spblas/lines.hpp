@@ -66,6 +66,12 @@ struct Columns {
     }
 };
 
+// Those on one side of the diagonal, for the loop that has no register to spare.
+template <bool Lower> struct Beside {
+    int row;
+    bool has(int column) const { return Lower ? column < row : column > row; }
+};
+
 // The columns of a row that count in a triangle, with or without its diagonal.
 inline Columns columns_of(Keep keep, int row, bool with_diagonal) {
     constexpr unsigned lowest = 1u << 31;
@@ -185,12 +191,14 @@ template <class T, class E> struct Factor {
     }
 };
 
-// alpha * s + beta * y; a zero beta does not read y.
+// alpha * s + beta * y; a zero beta does not read y. A complex result is stored in one piece, as it may soon be loaded.
 template <class T> ORX_INLINE void combine(const T& alpha, const T& s, const T& beta, T& y) {
-    T product = mul(s, alpha);
-    if (is_zero(beta)) y = product;
-    else if constexpr (is_complex<T>) y = mul(y, beta) + product;
-    else y = fma(beta, y, product);
+    T result = mul(s, alpha);
+    if (!is_zero(beta)) {
+        if constexpr (is_complex<T>) result += mul(y, beta);
+        else result = fma(beta, y, result);
+    }
+    store_single(&y, Single<T>(result));
 }
 
 // y = beta * y for count elements; a zero beta does not read them.
@@ -250,18 +258,22 @@ template <class T, class Kept> ORX_INLINE void spread(const Line<T>& a, Kept kep
 }
 
 // Both for the off-diagonal elements of row i that count, and the sum alone for those on the diagonal.
-template <class T>
-ORX_INLINE T dot_and_spread(const Line<T>& a, int i, Use use, Columns kept, const T* x, const T& f, T* y) {
+template <class T, class Kept>
+ORX_INLINE T dot_and_spread(const Line<T>& a, int i, Use use, Kept kept, const T* x, const T& f, T* y) {
     Factor<T, Single<T>> factor(f, use.mirror);
-    ProductSum<T, Single<T>> sum;
-    for (int p = 0; p < a.count; ++p) {
+    ProductSum<T, Single<T>> even, odd;  // a single sum would have to wait for itself
+    auto add = [&](int p, auto& sum) __attribute__((always_inline)) {
         int j = a.indx[p];
         if (kept.has(j)) {
             sum.add(a.val[p], load_single(x + j));
             store_single(y + j, factor.add_to(load_single(y + j), a.val[p]));
         } else if (j == i && use.on_diagonal != Term::none) sum.add(a.val[p], load_single(x + j));
-    }
-    return sum.value(use.direct);
+    };
+    int p = 0;
+    for (; p + 1 < a.count; p += 2) add(p, even), add(p + 1, odd);
+    if (p < a.count) add(p, even);
+    even.join(odd);
+    return even.value(use.direct);
 }
 
 // --- lanes along the rows of dense matrices ---
@@ -333,8 +345,8 @@ template <class T> struct VectorProduct {
     template <class Kept> ORX_INLINE void mirror(int i, const Line<T>& a, Kept kept, Term term) const {
         spread(a, kept, term, mul(x[i], alpha), y);
     }
-    ORX_INLINE void both(int i, const Line<T>& a, Use use) const {
-        T sum = dot_and_spread(a, i, use, columns_of(use.keep, i, false), x, mul(x[i], alpha), y);
+    template <class Kept> ORX_INLINE void both(int i, const Line<T>& a, Kept kept, Use use) const {
+        T sum = dot_and_spread(a, i, use, kept, x, mul(x[i], alpha), y);
         combine(alpha, sum, beta, y[i]);
     }
     ORX_INLINE void unit(int i) const { y[i] = madd(x[i], alpha, y[i]); }
@@ -364,7 +376,7 @@ template <class T> struct RowsProduct {
     template <class Kept> void mirror(int i, const Line<T>& a, Kept kept, Term term) const {
         spread_rows(a, kept, term, alpha, b[i], c, n);
     }
-    void both(int i, const Line<T>& a, Use use) const {
+    template <class Kept> void both(int i, const Line<T>& a, Kept, Use use) const {
         mirror(i, a, columns_of(use.keep, i, false), use.mirror);
         direct(i, a, columns_of(use.keep, i, use.on_diagonal != Term::none), use.direct);
     }
@@ -393,8 +405,10 @@ template <class Product, class ForLines> void add_lines(Use use, Product product
     } else if (use.mirror == Term::none) {
         for_lines(
             [=](int i, const auto& a) { product.direct(i, a, columns_of(use.keep, i, with_diagonal), use.direct); });
+    } else if (use.keep == Keep::lower) {
+        for_lines([=](int i, const auto& a) { product.both(i, a, Beside<true>{i}, use); });
     } else {
-        for_lines([=](int i, const auto& a) { product.both(i, a, use); });
+        for_lines([=](int i, const auto& a) { product.both(i, a, Beside<false>{i}, use); });
     }
 }
 
