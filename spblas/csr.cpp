@@ -11,9 +11,30 @@ namespace {
 constexpr bool transposes(Use use) { return use.direct == Term::none && use.keep != Keep::diagonal; }
 constexpr bool writes_own_rows_only(Use use) { return use.direct != Term::none && use.mirror == Term::none; }
 
-// A function for each effect: with eight registers, loops do better apart.
-template <class T, class Add> __attribute__((noinline)) void for_rows(Csr<T> a, int first, int end, Add add) {
-    for (int i = first; i < end; ++i) add(i + a.base, a.row(i));
+// Rows of few and of many elements have loops of their own, and so has each effect: eight registers have room for
+// little else. This one serves rows of one sort from row i on and returns the number of the next row. Rows mostly
+// follow each other in memory, so each begins where the last one ended.
+template <bool Long, class T, class Add>
+__attribute__((noinline)) int rows_alike(const Csr<T>& a, int i, int end, Add add) {
+    const int *pntrb = a.pntrb, *pntre = a.pntre, base = a.base;
+    Line<T> row = a.row(i);
+    int position = pntrb[i];
+    for (; i < end; ++i) {
+        if (pntrb[i] != position) row = a.row(i), position = pntrb[i];
+        row.count = pntre[i] - position;
+        if ((row.count >= long_line) != Long) break;
+        add(i + base, row);
+        row.skip(row.count);
+        position = pntre[i];
+    }
+    return i;
+}
+
+template <class T, class Add> void for_rows(const Csr<T>& a, int first, int end, Add add) {
+    for (int i = first; i < end;) {
+        i = rows_alike<false>(a, i, end, add);
+        if (i < end) i = rows_alike<true>(a, i, end, add);
+    }
 }
 
 template <class T, class Product> void multiply(Use use, Csr<T> a, int first_row, int end_row, Product product) {
@@ -22,27 +43,10 @@ template <class T, class Product> void multiply(Use use, Csr<T> a, int first_row
         for (int i = first_row; i < end_row; ++i) product.unit(i + a.base);
 }
 
-// The kernel that iterations live on has a loop of its own: eight registers have room for little else. Rows mostly
-// follow each other in memory, so each begins where the last one was left.
-template <class T> __attribute__((noinline)) void general_mv(const Csr<T>& a, int first, int end, Term term, T alpha,
-                                                             const T* x, T beta, T* y) {
-    const int *pntrb = a.pntrb, *pntre = a.pntre;
-    Line<T> row{};
-    int position = 0;
-    for (int i = first; i < end; ++i) {
-        if (i == first || pntrb[i] != position) row = a.row(i), position = pntrb[i];
-        row.count = pntre[i] - position;
-        position = pntre[i];
-        combine(alpha, take_dot(row, All(), is_complex<T> ? term : Term::plain, x), beta, y[i]);
-    }
-}
-
 // x and y begin with the element of row `origin`. Sizes are read only where the result depends on them.
 template <class T> void mv(Use use, const Csr<T>& a, int first_row, int end_row, int origin, const int* k,
                            const T* alpha, const T* x, const T* beta, T* y) {
     int shift = origin + a.base;
-    if (use.keep == Keep::all && use.direct != Term::none)
-        return general_mv(a, first_row, end_row, use.direct, *alpha, x - a.base, *beta, y);
     VectorProduct<T> product{*alpha, *beta, x - shift, y - shift};
     if (!writes_own_rows_only(use)) product = product.scaled(shift, *k);
     multiply(use, a, first_row, end_row, product);
@@ -77,7 +81,7 @@ template <class T> void mm(Use use, const Csr<T>& a, int first, int end, const i
 // y = A x, where each row ends at the beginning of the next.
 void plain_mv(int first, int last, Csr<double> a, const double* x, double* y) {
     a.pntre = a.pntrb + 1;
-    general_mv(a, first - 1, last, Term::plain, 1.0, x - a.base, 0.0, y);
+    multiply(use_of("ng__"), a, first - 1, last, VectorProduct<double>{1, 0, x - a.base, y - a.base});
 }
 
 // y += A x for a symmetric matrix of which one triangle is stored, each row with its diagonal element, if it has one,

@@ -28,6 +28,8 @@ template <class T> struct Line {
     void skip(int elements) { val += elements, indx += elements, count -= elements; }
 };
 
+constexpr int long_line = 16;  // elements from which on vectors pay
+
 // Compressed sparse rows. Positions count from where the first row begins, whatever number that is; rows may lie in any
 // order and leave gaps.
 template <class T> struct Csr {
@@ -66,10 +68,15 @@ struct Columns {
     }
 };
 
-// Those on one side of the diagonal, for the loop that has no register to spare.
-template <bool Lower> struct Beside {
-    int row;
-    bool has(int column) const { return Lower ? column < row : column > row; }
+// Those below or above one column: the cheapest test, for loops that know the side.
+template <bool Below> struct Beside {
+    int column;
+
+    bool has(int other) const { return Below ? other < column : other > column; }
+    template <int N> ORX_INLINE Mask among(const int* columns) const {
+        auto some = load<vec<int, N>>(columns);
+        return Below ? mask_of(some < column) : mask_of(some > column);
+    }
 };
 
 // The columns of a row that count in a triangle, with or without its diagonal.
@@ -222,12 +229,11 @@ template <class T> struct Rows {
 
 // --- lanes along the line ---
 
-// The sum of term(v) * x[column] over the elements of the line whose column counts. take_dot leaves the line behind its
-// last element, where the next one may begin.
-template <class T, class Kept> ORX_INLINE T take_dot(Line<T>& a, Kept kept, Term term, const T* x) {
+// The sum of term(v) * x[column] over the elements of the line whose column counts.
+template <class T, class Kept> ORX_INLINE T dot(Line<T> a, Kept kept, Term term, const T* x) {
     constexpr int width = Lanes<T>::count;
     ProductSum<T, Single<T>> sum;
-    if (a.count >= width) {
+    if (a.count >= long_line) {
         ProductSum<T, Lanes<T>> lanes;
         do {
             Mask here = kept.template among<width>(a.indx);
@@ -246,10 +252,6 @@ template <class T, class Kept> ORX_INLINE T take_dot(Line<T>& a, Kept kept, Term
         if (kept.has(*a.indx)) sum.add(*a.val, load_single(x + *a.indx));
     return sum.value(term);
 }
-template <class T, class Kept> ORX_INLINE T dot(Line<T> a, Kept kept, Term term, const T* x) {
-    return take_dot(a, kept, term, x);
-}
-
 // y[column] += term(v) * f for the elements of the line whose column counts, one after the other: a column may repeat.
 template <class T, class Kept> ORX_INLINE void spread(const Line<T>& a, Kept kept, Term term, const T& f, T* y) {
     Factor<T, Single<T>> factor(f, term);
@@ -388,28 +390,26 @@ template <class T> struct RowsProduct {
     }
 };
 
+template <bool Lower, class Product, class ForLines> void add_triangle(Use use, Product product, ForLines for_lines) {
+    const int diagonal = use.on_diagonal == Term::none ? 0 : Lower ? 1 : -1;  // moves the border beyond it
+    if (use.direct == Term::none)
+        for_lines([=](int i, const auto& a) { product.mirror(i, a, Beside<Lower>{i + diagonal}, use.mirror); });
+    else if (use.mirror == Term::none)
+        for_lines([=](int i, const auto& a) { product.direct(i, a, Beside<Lower>{i + diagonal}, use.direct); });
+    else for_lines([=](int i, const auto& a) { product.both(i, a, Beside<Lower>{i}, use); });
+}
+
 // What stored elements do to a product, a diagonal of ones excepted. for_lines calls its argument with the row number
 // of every line and the line; which effects they have is decided once, before the loop.
 template <class Product, class ForLines> void add_lines(Use use, Product product, ForLines for_lines) {
-    bool with_diagonal = use.on_diagonal != Term::none, mirror_only = use.direct == Term::none;
-    if (use.keep == Keep::all) {
-        if (mirror_only) for_lines([=](int i, const auto& a) { product.mirror(i, a, All(), use.mirror); });
-        else for_lines([=](int i, const auto& a) { product.direct(i, a, All(), use.direct); });
-    } else if (use.keep == Keep::diagonal) {
-        if (with_diagonal)
-            for_lines(
-                [=](int i, const auto& a) { product.mirror(i, a, columns_of(use.keep, i, true), use.on_diagonal); });
-    } else if (mirror_only) {
-        for_lines(
-            [=](int i, const auto& a) { product.mirror(i, a, columns_of(use.keep, i, with_diagonal), use.mirror); });
-    } else if (use.mirror == Term::none) {
-        for_lines(
-            [=](int i, const auto& a) { product.direct(i, a, columns_of(use.keep, i, with_diagonal), use.direct); });
-    } else if (use.keep == Keep::lower) {
-        for_lines([=](int i, const auto& a) { product.both(i, a, Beside<true>{i}, use); });
-    } else {
-        for_lines([=](int i, const auto& a) { product.both(i, a, Beside<false>{i}, use); });
-    }
+    if (use.keep == Keep::lower) return add_triangle<true>(use, product, for_lines);
+    if (use.keep == Keep::upper) return add_triangle<false>(use, product, for_lines);
+    if (use.keep == Keep::diagonal) {
+        if (use.on_diagonal == Term::none) return;
+        for_lines([=](int i, const auto& a) { product.mirror(i, a, columns_of(use.keep, i, true), use.on_diagonal); });
+    } else if (use.direct == Term::none)
+        for_lines([=](int i, const auto& a) { product.mirror(i, a, All(), use.mirror); });
+    else for_lines([=](int i, const auto& a) { product.direct(i, a, All(), use.direct); });
 }
 
 // --- dense matrices by columns ---
