@@ -44,12 +44,29 @@ ORX_EXPORT void orx_serv_lock(int* word) {
 ORX_EXPORT void orx_serv_unlock(int* word) { std::atomic_ref(*word).store(0, std::memory_order_release); }
 ORX_EXPORT void orx_serv_thread_yield() { std::this_thread::yield(); }
 
-// x is brought next to a multiple of a quarter turn first: the sine of 1, 2, 3 ... half turns is exactly zero.
+// x is brought next to a multiple of a quarter turn first: the sine of 1, 2, 3 ... half turns is exactly zero. From
+// there the Taylor series reach far enough; what their first terms lose in rounding is added to the others.
 ORX_EXPORT void orx_serv_libm_sincospi(double x, double* sine, double* cosine) {
-    double quarters = std::nearbyint(2 * x);
-    long double angle = (x - quarters / 2) * 3.14159265358979323846264338327950288L;
-    double s = double(sinl(angle)), c = double(cosl(angle));
-    switch (int(std::fmod(quarters, 4) + 4) % 4) {
+    constexpr double pi = 3.141592653589793, pi_rest = 1.2246467991473532e-16;
+    constexpr double half_square = -4.934802200544679, half_square_rest = -3.1326477543698557e-16;  // of pi, negative
+    constexpr double sines[] = {-5.16771278004997,      2.5501640398773455,   -0.5992645293207921,
+                                0.08214588661112823,    -0.00737043094571435, 4.6630280576761255e-4,
+                                -2.1915353447830217e-5, 7.952054001475513e-7};
+    constexpr double cosines[] = {4.058712126416768,    -1.3352627688545893,   0.2353306303588935,
+                                  -0.02580689139001406, 1.9295743094039230e-3, -1.0463810492484570e-4,
+                                  4.303069587032947e-6};
+    auto series = [](const auto& terms, double t) {
+        double sum = 0;
+        for (int i = int(std::size(terms)); i-- > 0;) sum = orx::fma(sum, t, terms[i]);
+        return sum;
+    };
+    double quarters = std::nearbyint(2 * x), r = x - quarters / 2;
+    double t = r * r, t_rest = orx::fma(r, r, -t);
+    double angle = r * pi, s = angle + (orx::fma(r, pi, -angle) + r * (pi_rest + t * series(sines, t)));
+    double drop = t * half_square, near = 1 + drop;
+    double rest = orx::fma(t, half_square, -drop) + t_rest * half_square + t * half_square_rest;
+    double c = near + ((1 - near + drop) + (rest + t * t * series(cosines, t)));
+    switch (int(quarters - 4 * std::floor(quarters / 4))) {
         case 0: *sine = s, *cosine = c; break;
         case 1: *sine = c, *cosine = -s; break;
         case 2: *sine = -s, *cosine = -c; break;

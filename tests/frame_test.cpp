@@ -158,6 +158,12 @@ TEST(Core, SineAndCosineOfHalfTurnsAreExact) {
     orx_serv_libm_sincospi(1.0 / 6, &s, &c);
     EXPECT_NEAR(s, 0.5, 1e-16);
     EXPECT_NEAR(c, std::sqrt(0.75), 2e-16);
+    for (int i = 1; i < 10000; ++i) {
+        orx_serv_libm_sincospi(i / 20000.0, &s, &c);
+        long double angle = i / 20000.0 * std::acos(-1.0L);
+        EXPECT_LE(roundings(s, sinl(angle), sinl(angle)), 1);
+        EXPECT_LE(roundings(c, cosl(angle), cosl(angle)), 1);
+    }
 }
 
 }  // namespace
