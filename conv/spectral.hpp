@@ -33,7 +33,7 @@ template <class F> void share_rows(int rank, const int* shape, F f) {
 }
 
 // The next length that transforms are fast at: 8, 9, 10, 12 or 15 times a power of two, or less than 8.
-inline int good_length(int64_t n) {
+inline int padded_length(int64_t n) {
     int64_t unit = 1;
     while (8 * unit < n) unit *= 2;
     for (int64_t eighths : {9, 10, 12, 15})
@@ -41,34 +41,45 @@ inline int good_length(int64_t n) {
     return int(unit > 1 ? 8 * unit : n);
 }
 
-// Replaces y by the convolution of both boxes. Spectra take the place of the boxes, unless there is room beside them:
-// then the data are real, and only half of each spectrum exists.
-template <class R> bool convolve_boxes(int rank, const int* shape, int64_t count, void* x, void* y,
-                                       std::complex<R>* x_spectrum, std::complex<R>* y_spectrum) {
-    bool real = x != x_spectrum;
-    int listed[max_rank];
-    std::reverse_copy(shape, shape + rank, listed);
-    auto done = [](int status) { return orx_dft_dftierrorclass(status, 0) != 0; };
-    auto create = sizeof(R) == 4 ? orx_dft_dfticreatedescriptor_s_md : orx_dft_dfticreatedescriptor_d_md;
-    void* transform = nullptr;
-    if (!done(create(&transform, real ? 33 : 32, rank, listed))) return false;
-    auto set = [&](int parameter, auto value) { return done(orx_dft_dftisetvalue(transform, parameter, value)); };
-    auto forward = [&](void* box, void* spectrum) {
-        return done(real ? orx_dft_dfticomputeforward(transform, box, spectrum)
-                         : orx_dft_dfticomputeforward(transform, box));
-    };
-    bool right = !real || (set(11, 44) && set(21, 57) && set(10, 39));  // out of place, as plain complex numbers
-    right = right && set(5, 1.0 / double(count)) && done(orx_dft_dfticommitdescriptor(transform)) &&
-            forward(x, x_spectrum) && forward(y, y_spectrum);
-    if (right) {
-        share(count, [=](int64_t first, int64_t last) {
-            for (int64_t k = first; k < last; ++k) y_spectrum[k] = mul(x_spectrum[k], y_spectrum[k]);
-        });
-        right = done(real ? orx_dft_dfticomputebackward(transform, y_spectrum, y)
-                          : orx_dft_dfticomputebackward(transform, y));
+// A transform of the core: complex data in place, or real data into the first half of their spectrum elsewhere. Nothing
+// is done any more after a call that failed.
+template <class R> class BoxTransform {
+  public:
+    BoxTransform(bool real, int rank, const int* shape) : real_(real) {
+        int lengths[max_rank];
+        std::reverse_copy(shape, shape + rank, lengths);
+        auto create = sizeof(R) == 4 ? orx_dft_dfticreatedescriptor_s_md : orx_dft_dfticreatedescriptor_d_md;
+        if (!done(create(&descriptor_, real ? 33 : 32, rank, lengths))) descriptor_ = nullptr;
+        if (real) set(11, 44), set(21, 57), set(10, 39);  // elsewhere, as plain complex numbers
+        set(5, 1 / elements(rank, shape));
+        if (right_) done(orx_dft_dfticommitdescriptor(descriptor_));
     }
-    return done(orx_dft_dftifreedescriptor(&transform)) && right;
-}
+    BoxTransform(const BoxTransform&) = delete;
+    ~BoxTransform() { release(); }
+
+    bool forward(void* data, void* spectrum) { return compute(orx_dft_dfticomputeforward, data, spectrum); }
+    bool backward(void* spectrum, void* data) { return compute(orx_dft_dfticomputebackward, spectrum, data); }
+
+    // Whether everything went well, this included.
+    bool release() {
+        if (descriptor_) done(orx_dft_dftifreedescriptor(&descriptor_));
+        descriptor_ = nullptr;
+        return right_;
+    }
+
+  private:
+    bool done(int status) { return right_ = orx_dft_dftierrorclass(status, 0) != 0 && right_; }
+    template <class T> void set(int parameter, T value) {
+        if (right_) done(orx_dft_dftisetvalue(descriptor_, parameter, value));
+    }
+    bool compute(int direction(void*, void*, ...), void* from, void* to) {
+        return right_ && done(real_ ? direction(descriptor_, from, to) : direction(descriptor_, from));
+    }
+
+    const bool real_;
+    bool right_ = true;
+    void* descriptor_ = nullptr;
+};
 
 // Tasks of rank 2 to 7. Real data lie in real boxes where there are two dimensions, else in the real parts of complex
 // ones.
@@ -80,7 +91,7 @@ template <class Data, class Work> int conv_fft_nd(const Request& r) {
     for (int d = 0; d < r.rank; ++d) {
         int64_t length = int64_t(r.x.shape[d]) + r.y.shape[d] - 1;
         if (length > INT32_MAX / 2) return conv_no_memory;
-        shape[d] = good_length(length);
+        shape[d] = padded_length(length);
     }
     int64_t count = int64_t(std::min(elements(r.rank, shape), 1e18));
     Block<C, LastingMemory> x_spectrum(count);
@@ -111,8 +122,13 @@ template <class Data, class Work> int conv_fft_nd(const Request& r) {
         fill_row(x_box, x, index);
         fill_row(y_box, y, index);
     });
-    if (!convolve_boxes<R>(r.rank, shape, count, x_box, y_box, x_spectrum.data(), y_spectrum.data()))
-        return conv_transform_failed;
+    BoxTransform<R> transform(real, r.rank, shape);
+    if (transform.forward(x_box, x_spectrum.data()) && transform.forward(y_box, y_spectrum.data()))
+        share(count, [x = x_spectrum.data(), y = y_spectrum.data()](int64_t first, int64_t last) {
+            for (int64_t k = first; k < last; ++k) y[k] = mul(x[k], y[k]);
+        });
+    transform.backward(y_spectrum.data(), y_box);
+    if (!transform.release()) return conv_transform_failed;
 
     Operand<const Work> window{static_cast<Work*>(y_box), {}, {}};
     for (int d = 0; d < r.rank; ++d) {

@@ -470,9 +470,9 @@ TEST(ConvolutionTask, BearsFailingTransforms) {
     }
 }
 
-TEST(ConvolutionTask, TransformsGoodLengths) {
+TEST(ConvolutionTask, PadsToGoodLengths) {
     for (int n = 1; n < 3000; ++n) {
-        int length = good_length(n), rest = length;
+        int length = padded_length(n), rest = length;
         for (int factor : {2, 3, 5, 7})
             while (rest % factor == 0) rest /= factor;
         EXPECT_EQ(rest, 1);
