@@ -31,18 +31,19 @@ struct Shapes {
     const char* name;
     Ints x, y;
 };
-const Shapes problems[] = {{"5x20", {5}, {20}},
-                           {"64x10000", {64}, {10000}},
-                           {"300x300", {300}, {300}},
-                           {"5000x5000", {5000}, {5000}},
-                           {"5x5_on_512x512", {5, 5}, {512, 512}}};
+const Shapes problems[] = {{"5x20", {5}, {20}},           {"64x10000", {64}, {10000}},
+                           {"300x300", {300}, {300}},     {"1000x100000", {1000}, {100000}},
+                           {"5000x5000", {5000}, {5000}}, {"5x5_on_512x512", {5, 5}, {512, 512}}};
 
-template <class T> int benchmarks(std::string name, int mode) {
-    for (auto& [shapes, x, y] : problems)
-        benchmark::RegisterBenchmark((name + shapes).c_str(), convolve<T>, mode, x, y);
+// Lines only go through transforms of this layer; more dimensions would measure those of the core.
+template <class T> int benchmarks(std::string letter) {
+    for (auto& [shapes, x, y] : problems) {
+        benchmark::RegisterBenchmark(("conv_direct_" + letter + shapes).c_str(), convolve<T>, 1, x, y);
+        if (x.size() == 1) benchmark::RegisterBenchmark(("conv_fft_" + letter + shapes).c_str(), convolve<T>, 0, x, y);
+    }
     return 0;
 }
-#define X(p, T) const int p##_direct = benchmarks<T>("conv_direct_" #p "_", 1);
+#define X(p, T) const int p##_benchmarks = benchmarks<T>(#p "_");
 FOR_EACH_TYPE(X)
 
 }  // namespace

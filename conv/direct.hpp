@@ -10,7 +10,7 @@
 #include "conv/operand.hpp"
 #include "frame/lanes.hpp"
 
-namespace orx {
+namespace orx::conv {
 
 // What a kernel sums over: the elements of rows without gaps, and where neighbouring rows lie.
 template <class T> struct Terms {
@@ -406,4 +406,4 @@ template <class Data, class Work> int conv_direct(const Request& r) {
     return conv_success;
 }
 
-}  // namespace orx
+}  // namespace orx::conv

@@ -3,12 +3,13 @@
 #include "conv/spectral.hpp"
 #include "frame/export.hpp"
 
-namespace orx {
+namespace orx::conv {
 namespace {
 
 template <class Data, class Work> int run(const Request& r) {
     if (int status = check(r)) return status;
     if (!r.directly && r.rank > 1) return conv_fft_nd<Data, Work>(r);
+    if (!r.directly && !sums_pay<Work>(r)) return conv_fft_1d<Data, Work>(r);
     return r.correlation ? corr_direct<Data, Work>(r) : conv_direct<Data, Work>(r);
 }
 
@@ -61,4 +62,4 @@ ORX_EXPORT int orx_conv_avx512_execx(conv_task* task, const void* y, const int* 
     return orx_conv_avx512_exec(task, task->x, task->xstride, y, ystride, z, zstride);
 }
 
-}  // namespace orx
+}  // namespace orx::conv

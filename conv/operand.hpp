@@ -9,7 +9,7 @@
 #include "frame/memory.hpp"
 #include "frame/scalar.hpp"
 
-namespace orx {
+namespace orx::conv {
 
 // An array with one length and one stride for each dimension. Strides count elements; zero repeats an element.
 template <class T> struct Operand {
@@ -133,4 +133,4 @@ template <class T> class Packing {
     std::optional<Block<T, LastingMemory>> memory_;
 };
 
-}  // namespace orx
+}  // namespace orx::conv

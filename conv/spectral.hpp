@@ -3,8 +3,10 @@
 #pragma once
 
 #include "conv/operand.hpp"
+#include "dft_engine/engine.hpp"
+#include "frame/vector.hpp"
 
-namespace orx {
+namespace orx::conv {
 
 // Calls f(first, last) on the core's threads, each with its share of the numbers below n.
 template <class F> void share(int64_t n, F f) {
@@ -142,4 +144,98 @@ template <class Data, class Work> int conv_fft_nd(const Request& r) {
     return conv_success;
 }
 
-}  // namespace orx
+// A transform of complex numbers in place.
+template <class R> class LineTransform {
+  public:
+    explicit LineTransform(int length) {
+        const int inverse_by_length = 2;
+        int bytes = 0;
+        if (ubx_dft_init_alloc<R, Kind::complex>(&spec_, length, inverse_by_length, 0) != ubx_status_ok)
+            spec_ = nullptr;
+        else ubx_dft_get_bufsize<R, Kind::complex>(spec_, &bytes);
+        work_.emplace(std::max(bytes, 1));
+    }
+    LineTransform(const LineTransform&) = delete;
+    ~LineTransform() {
+        if (spec_) ubx_dft_free<R, Kind::complex>(spec_);
+    }
+    explicit operator bool() const { return spec_ && *work_; }
+
+    bool forward(std::complex<R>* x) const { return run(ubx_dft_fwd<R>, reinterpret_cast<R*>(x)); }
+    bool backward(std::complex<R>* x) const { return run(ubx_dft_inv<R>, reinterpret_cast<R*>(x)); }
+
+  private:
+    template <class Direction> bool run(Direction* direction, R* x) const {
+        return direction(x, x, spec_, work_->data(), nullptr) == ubx_status_ok;
+    }
+
+    ubx_dft_spec<R>* spec_;
+    std::optional<Block<char, LastingMemory>> work_;
+};
+
+// Whether a task of one dimension is summed sooner than transformed, by measured times: preparing a transform takes
+// longer than running it.
+template <class Work> bool sums_pay(const Request& r) {
+    double nx = r.x.shape[0], ny = r.y.shape[0], results = r.z.shape[0], shorter = std::min(nx, ny);
+    double products = std::min(shorter * results, nx * ny) * (is_complex<Work> ? 4 : 1);
+    return products / width<vec<real_of<Work>>> < 225 * std::min(4 * shorter, nx + ny) + 20 * results;
+}
+
+// Tasks of one dimension. The longer operand passes in blocks, each of which gives as many results as the transform is
+// longer than the shorter operand. Real data pass two blocks at a time, one in the real and one in the imaginary parts.
+template <class Data, class Work> int conv_fft_1d(const Request& r) {
+    using C = std::complex<real_of<Work>>;
+    constexpr int together = is_complex<Work> ? 1 : 2;
+    auto longer = r.x.operand<const Data>(1), shorter = r.y.operand<const Data>(1);
+    auto z = r.z.operand<Data>(1);
+    const int64_t decimation = r.decimation[0];
+    int64_t first = r.start[0];  // among the results of a convolution
+    if (r.correlation) {
+        longer = reversed(1, longer);
+        first += longer.shape[0] - 1;
+    }
+    if (longer.shape[0] < shorter.shape[0]) std::swap(longer, shorter);
+    const int64_t n = longer.shape[0], behind = shorter.shape[0] - 1;
+    const int64_t results = ((z.shape[0] - 1) * decimation + together) / together;  // of a block, if there were no more
+    const int64_t enough = std::min({results + behind, n + behind, 4 * (behind + 1)});
+    if (enough > INT32_MAX / 2) return conv_no_memory;
+    const int length = padded_length(enough);
+    const int64_t block_results = n + behind <= length ? length : length - behind;
+
+    Block<C, LastingMemory> filter(length);
+    if (!filter) return conv_no_memory;
+    Block<C, LastingMemory> blocks(length);
+    if (!blocks) return conv_no_memory;
+    const LineTransform<real_of<Work>> transform(length);
+    auto load = [&](const Operand<const Data>& from, int64_t first, int64_t last, C* to, int part) {
+        copy(int(last - first), from.data + first * from.stride[0], from.stride[0], reinterpret_cast<Work*>(to) + part,
+             together);
+    };
+    std::fill_n(filter.data(), length, C());
+    load(shorter, 0, behind + 1, filter.data(), 0);
+    if (!transform || !transform.forward(filter.data())) return conv_transform_failed;
+    const int most = int(std::min<int64_t>(z.shape[0], (block_results - 1) / decimation + 1));
+    for (int first_k = 0; first_k < z.shape[0]; first_k += together * most) {
+        auto for_blocks = [&](auto f) {  // f(part, its first output, the result that it is, where its data begin)
+            for (int part = 0, k = first_k; part < together && k < z.shape[0]; ++part, k += most) {
+                int64_t at = first + k * decimation;
+                f(part, k, at, std::max<int64_t>(0, at - behind));
+            }
+        };
+        std::fill_n(blocks.data(), length, C());
+        for_blocks([&](int part, int, int64_t at, int64_t from) {
+            load(longer, from, std::min(n, at + block_results), blocks.data(), part);
+        });
+        if (!transform.forward(blocks.data())) return conv_transform_failed;
+        for (int i = 0; i < length; ++i) blocks.data()[i] = mul(filter.data()[i], blocks.data()[i]);
+        if (!transform.backward(blocks.data())) return conv_transform_failed;
+        for_blocks([&](int part, int k, int64_t at, int64_t from) {
+            auto result = reinterpret_cast<const Work*>(blocks.data()) + (at - from) * together + part;
+            copy(std::min(most, z.shape[0] - k), result, int(decimation * together), z.data + k * z.stride[0],
+                 z.stride[0]);
+        });
+    }
+    return conv_success;
+}
+
+}  // namespace orx::conv

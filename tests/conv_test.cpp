@@ -1,13 +1,14 @@
 #include <functional>
 #include <numeric>
 
+#include "conv/direct.hpp"
 #include "conv/spectral.hpp"
 #include "core/controls.hpp"
 #include "core/layer.hpp"
 #include "tests/fenced.hpp"
 #include "tests/numbers.hpp"
 
-namespace orx {
+namespace orx::conv {
 namespace {
 
 using Ints = std::vector<int>;
@@ -207,6 +208,29 @@ TYPED_TEST(Convolution, IsTheSumOfItsDefinition) {
         }
         ASSERT_TRUE(z.gaps_survive());
     }
+}
+
+// One transform for everything, or blocks of the longer operand, whichever is longer; windows that need a part of them.
+TYPED_TEST(Convolution, OfOneDimensionAgreesThroughTransforms) {
+    using T = typename TestFixture::Data;
+    using Work = typename TestFixture::Work;
+    Random random;
+    auto value = [&] { return random.number<T>(); };
+    for (auto [nx, ny] : {std::pair(1, 1), {300, 300}, {900, 300}, {30, 5000}, {7000, 400}})
+        for (bool correlate : {false, true})
+            for (auto [skip, decimation] : {std::pair(0, 1), {137, 1}, {299, 3}, {40, 700}}) {
+                int last = nx + ny - 2, nz = (last - skip) / decimation + 1, start = skip - (correlate ? nx - 1 : 0);
+                if (skip > last) continue;
+                SCOPED_TRACE(testing::Message() << nx << " " << ny << " " << correlate << " " << skip);
+                Strided<T> x({nx}, {2}, value), y({ny}, {1}, value), z({nz}, {-3}, value), summed({nz}, {1}, value);
+                auto array = [](Strided<T>& a) { return Array{a.data(), a.shape().data(), a.stride()}; };
+                Request r{false, correlate, 1, array(x), array(y), array(z), &start, &decimation};
+                ASSERT_EQ((conv_fft_1d<T, Work>(r)), 0);
+                r.z = array(summed);
+                ASSERT_EQ((correlate ? corr_direct<T, Work>(r) : conv_direct<T, Work>(r)), 0);
+                for (int k = 0; k < nz; ++k) ASSERT_LE(roundings(z[k], exact(summed[k]), x.norm() * y.norm()), 4) << k;
+                ASSERT_TRUE(z.gaps_survive());
+            }
 }
 
 // An element that is infinite reaches the outputs whose sums it belongs to, and no others.
@@ -470,6 +494,26 @@ TEST(ConvolutionTask, BearsFailingTransforms) {
     }
 }
 
+TEST(ConvolutionTask, BearsRefusedMemoryOnALongLine) {
+    const int n = 3000;
+    std::vector<std::complex<double>> x(n, 1.0), z(n);
+    int status = -1;
+    for (int request = 1; status != 0; ++request) {
+        Task task(convolution, transforms, 2, 2, {n}, {n}, {n});
+        z[0] = -1;
+        int before = orx_core_live_blocks();
+        orx_core_refuse_memory(request, 1);
+        status = exec(task, x.data(), nullptr, x.data(), nullptr, z.data(), nullptr);
+        bool refused = orx_core_memory_requests() >= request;
+        orx_core_refuse_memory(0, 0);
+        EXPECT_EQ(status, !refused ? 0 : request <= 2 ? -2001 : -2800) << request;
+        EXPECT_EQ(orx_core_live_blocks(), before);
+        if (refused) EXPECT_EQ(z[0], -1.0);
+        else EXPECT_NEAR(std::abs(z[n - 1] - double(n)), 0, 1e-9);
+        ASSERT_LT(request, 20);
+    }
+}
+
 TEST(ConvolutionTask, PadsToGoodLengths) {
     for (int n = 1; n < 3000; ++n) {
         int length = padded_length(n), rest = length;
@@ -495,4 +539,4 @@ TEST(ConvolutionTask, RefusesCopiesBeyondTheAddressSpace) {
 }
 
 }  // namespace
-}  // namespace orx
+}  // namespace orx::conv
