@@ -4,8 +4,8 @@
 // and the steps of one that the core takes by itself: scaling C, packing operands.
 #include "blas/gemm/gemm.hpp"
 
+#include "blas/gemm/direct.hpp"
 #include "blas/gemm/kernel_info.hpp"
-#include "blas/gemm/pack.hpp"
 #include "blas/gemm/scale.hpp"
 #include "frame/transform.hpp"
 
@@ -23,8 +23,9 @@ template <class T> gemm_kernel_info<T> kernel_info(const gemm_op_desc<T>& op, co
     return kinfo;
 }
 
-template <class T> void packed_gemm(Op op_a, Op op_b, int m, int n, int k, T alpha, const T* a, int lda, const T* b,
-                                    int ldb, T beta, T* c, int ldc) {
+template <class T> __attribute__((noinline)) void packed_gemm(Op op_a, Op op_b, int m, int n, int k, T alpha,
+                                                              const T* a, int lda, const T* b, int ldb, T beta, T* c,
+                                                              int ldc) {
     const char *transa = letter_of(op_a), *transb = letter_of(op_b);
     auto op = describe(Operation::gemm, {.transa = transa, .transb = transb}, alpha, beta);
     auto a_desc = describe(a, m, k, lda, transa), b_desc = describe(b, k, n, ldb, transb),
@@ -57,10 +58,26 @@ const char* known_op(const char* letter) { return option_is(letter, 'T') || opti
 
 }  // namespace
 
+// From so many columns on it pays to copy a strip of A before it is read again and again.
+constexpr int in_place_columns = 48;
+
 template <class T> void gemm(Op op_a, Op op_b, int m, int n, int k, T alpha, const T* a, int lda, const T* b, int ldb,
                              T beta, T* c, int ldc) {
     if (m <= 0 || n <= 0) return;
     if (k <= 0 || is_zero(alpha)) return scale(Area::whole, false, m, n, beta, c, ldc, 0);
+    if (m < 192 || n < 192) {
+        bool stores = is_zero(beta), plain_b = op_b == Op::plain;
+        if (!stores && !is_one(beta)) scale(Area::whole, false, m, n, beta, c, ldc, 0);
+        DirectProduct<T> product{n, k, b, ldb, op_b == Op::conjugated, ldc};
+        if (op_a != Op::plain || !is_one(alpha) || n >= in_place_columns)
+            return (plain_b ? direct_gemm_by_strips<T, false> : direct_gemm_by_strips<T, true>)(m, op_a, alpha, a, lda,
+                                                                                                c, stores, product);
+        if (plain_b)
+            return stores ? direct_gemm<T, false, Store>(m, a, lda, c, product)
+                          : direct_gemm<T, false, Add>(m, a, lda, c, product);
+        return stores ? direct_gemm<T, true, Store>(m, a, lda, c, product)
+                      : direct_gemm<T, true, Add>(m, a, lda, c, product);
+    }
     packed_gemm(op_a, op_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 

@@ -11,11 +11,11 @@
 namespace orx {
 
 // Multiplies by alpha, after conjugation where wanted. One and minus one are exact for whatever they meet.
-template <class T> class Factor {
+template <class T> class PackFactor {
     using Reals = typename Lanes<T>::Reals;
 
   public:
-    Factor(T alpha, bool conjugate) {
+    PackFactor(T alpha, bool conjugate) {
         if constexpr (is_complex<T>) {
             auto re = alpha.real(), im = alpha.imag(), sign = real_of<T>(conjugate ? -1 : 1);
             own_ = Lanes<T>(T(re, sign * re)).reals;
@@ -33,38 +33,42 @@ template <class T> class Factor {
     bool is_real_ = true;
 };
 
-// One piece of Width lanes, `across` elements apart; its steps are `along` elements apart. One of the two is one.
-template <int Width, class T, class Multiply>
-ORX_INLINE void pack_piece(int k, const T* src, int across, int along, Multiply multiply, T* dst) {
+// Calls f(multiply), where multiply does to a register of elements what packing does to them.
+template <class T, class F> ORX_INLINE void with_factor(T alpha, bool conjugate, F f) {
+    using Reals = typename Lanes<T>::Reals;
+    PackFactor<T> factor(alpha, conjugate);
+    if (!is_complex<T> || factor.by_parts()) f([factor](const Reals& x) { return factor.part_by_part(x); });
+    else if constexpr (is_complex<T>) f([factor](const Reals& x) { return factor.whole(x); });
+}
+
+// One piece of Width lanes, `across` elements apart; its steps are `along` elements apart. One of the two is one. Only
+// the first `lanes` are read and written.
+template <int Width, class T, class Live, class Multiply>
+ORX_INLINE void pack_piece(int k, const T* src, Live lanes, int across, int along, Multiply multiply, T* dst) {
     using Lanes = orx::Lanes<T>;
-    constexpr auto width = [] {
-        if constexpr (Width == Lanes::count) return typename Lanes::All();
-        else return std::integral_constant<int, Width>();
-    }();
     if (across == 1)
         for (int p = 0; p < k; ++p, src += along, dst += Width)
-            Lanes(multiply(Lanes::load(src, width).reals)).store(dst, width);
+            Lanes(multiply(Lanes::load(src, lanes).reals)).store(dst, lanes);
     else
         for_lanes<T>(k, [&](int p, auto steps) {
             typename Lanes::Reals square[Lanes::count] = {};
-            for (int t = 0; t < Width; ++t) square[t] = multiply(Lanes::load(src + p + t * across, steps).reals);
+#pragma GCC unroll 16
+            for (int t = 0; t < Width; ++t)
+                if (t < lanes) square[t] = multiply(Lanes::load(src + p + t * across, steps).reals);
             transpose<Lanes::parts>(square);
-            for (int s = 0; s < steps; ++s) Lanes(square[s]).store(dst + (p + s) * Width, width);
+            for (int s = 0; s < steps; ++s) Lanes(square[s]).store(dst + (p + s) * Width, lanes);
         });
 }
 
 // n lanes in pieces of Full.
 template <int Full, class T>
 void pack(int k, int n, const T* src, int across, int along, bool conjugate, T alpha, T* dst) {
-    Factor<T> factor(alpha, conjugate);
-    auto all = [&](auto multiply) {
+    with_factor(alpha, conjugate, [&](auto multiply) {
         pieces<Full>(n, [&](int j, auto width) {
-            pack_piece<width>(k, src + j * across, across, along, multiply, dst + j * k);
+            using Live = std::conditional_t<width == Lanes<T>::count, typename Lanes<T>::All, decltype(width)>;
+            pack_piece<width>(k, src + j * across, Live(), across, along, multiply, dst + j * k);
         });
-    };
-    using Reals = typename Lanes<T>::Reals;
-    if (!is_complex<T> || factor.by_parts()) all([factor](const Reals& x) { return factor.part_by_part(x); });
-    else if constexpr (is_complex<T>) all([factor](const Reals& x) { return factor.whole(x); });
+    });
 }
 
 enum class Panel { a, b };

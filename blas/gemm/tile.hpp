@@ -43,6 +43,7 @@ struct Store {
 // diagonal in the first column. The diagonal of a Hermitian C comes out real.
 template <class T, Area area, bool hermitian, int N, class Height, class Update>
 ORX_INLINE void finish(const vec<real_of<T>> (&sum)[N], Height height, T* c, int ldc, int offset, Update update) {
+#pragma GCC unroll 8  // so that the sums stay in registers
     for (int j = 0; j < N / Lanes<T>::parts; ++j, c += ldc) {
         if constexpr (area == Area::whole)
             update(column<T>(sum, j), [=] { return Lanes<T>::load(c, height); }).store(c, height);

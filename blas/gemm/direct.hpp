@@ -1,0 +1,88 @@
+// Products without panels: the operands are read where they lie, so that small problems pay for nothing but the
+// arithmetic.
+#pragma once
+
+#include "blas/gemm/pack.hpp"
+#include "blas/gemm/tile.hpp"
+
+namespace orx {
+
+// Seven sums hide the latency of the additions best; the eighth register holds the rows of A. Panels have only six
+// columns, since the core knows them.
+template <class T> inline constexpr int direct_columns = 7 / Lanes<T>::parts;
+
+// sum[j] += a[p] * op(b)[p][j] over k steps, `step` elements apart in A. Columns of B lie `ldb` apart, or side by side
+// when it is transposed. Their addresses take two pointers and two distances: more do not fit into the registers.
+template <class T, bool transposed_b, int N, class Height>
+ORX_INLINE void accumulate(vec<real_of<T>> (&sum)[N], int k, const T* a, int step, Height height, const T* b, int ldb) {
+    using Real = real_of<T>;
+    constexpr int parts = Lanes<T>::parts;
+    int right = transposed_b ? sizeof(T) : ldb * sizeof(T), down = transposed_b ? ldb * sizeof(T) : sizeof(T);
+    int right3 = 3 * right;
+    auto at = reinterpret_cast<const char*>(b);
+    for (auto end = at + k * down; at != end; a += step, at += down) {  // a counter in memory would be slow
+        auto rows = pinned(Lanes<T>::load(a, height).reals);
+        if (!transposed_b) asm("" : "+r"(right));
+        auto at3 = at + right3;
+        if (!transposed_b) asm("" : "+r"(at3));
+        for (int j = 0; j < N; ++j) {
+            int column = j / parts;
+            auto element = column < 3 ? at + column * right : column < 6 ? at3 + (column - 3) * right : at3 + right3;
+            sum[j] = fma(rows, broadcast<vec<Real>>(reinterpret_cast<const Real*>(element)[j % parts]), sum[j]);
+        }
+    }
+}
+
+// A op(B) for strips of A. Strips read it from here: copied arguments would cost a small problem as much as the
+// arithmetic.
+template <class T> struct DirectProduct {
+    int n, k;
+    const T* b;
+    int ldb;
+    bool conjugated_b;
+    int ldc;
+};
+
+// One strip of A, whose columns lie `step` elements apart, with all columns of B.
+template <class T, bool transposed_b, class Update, class Height>
+__attribute__((noinline)) void direct_strip(const DirectProduct<T>& p, const T* a, int step, Height height, T* c) {
+    pieces<direct_columns<T>>(
+        p.n, [&](int j, auto width) __attribute__((always_inline)) {
+            vec<real_of<T>> sum[width * Lanes<T>::parts] = {};
+            accumulate<T, transposed_b>(sum, p.k, a, step, height, p.b + (transposed_b ? j : j * p.ldb), p.ldb);
+            if (is_complex<T> && p.conjugated_b)
+                for (int part = 1; part < width * Lanes<T>::parts; part += 2) sum[part] = -sum[part];
+            finish<T, Area::whole, false>(sum, height, c + j * p.ldc, p.ldc, 0, Update());
+        });
+}
+
+// With A as it lies, alpha one and beta zero or one.
+template <class T, bool transposed_b, class Update>
+ORX_INLINE void direct_gemm(int m, const T* a, int lda, T* c, const DirectProduct<T>& product) {
+    for_lanes<T>(
+        m, [&](int i, auto height) { direct_strip<T, transposed_b, Update>(product, a + i, lda, height, c + i); });
+}
+
+// With each strip of A, times alpha, copied to the stack first: for a transposed A, and for one that is read often.
+template <class T, bool transposed_b>
+void direct_gemm_by_strips(int m, Op op_a, T alpha, const T* a, int lda, T* c, bool stores, DirectProduct<T> product) {
+    constexpr int full = Lanes<T>::count, depth = 384;
+    alignas(64) T strip[full * depth];
+    bool plain = op_a == Op::plain;
+    int across = plain ? 1 : lda, along = plain ? lda : 1;
+    for (int left = product.k; left > 0; left -= product.k) {
+        product.k = std::min(left, depth);
+        for_lanes<T>(m, [&](int i, auto height) {
+            with_factor(alpha, op_a == Op::conjugated, [&](auto multiply) {
+                pack_piece<full>(product.k, a + i * across, height, across, along, multiply, strip);
+            });
+            if (stores) direct_strip<T, transposed_b, Store>(product, strip, full, height, c + i);
+            else direct_strip<T, transposed_b, Add>(product, strip, full, height, c + i);
+        });
+        a += product.k * along;
+        product.b += product.k * (transposed_b ? product.ldb : 1);
+        stores = false;
+    }
+}
+
+}  // namespace orx
