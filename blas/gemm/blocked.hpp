@@ -154,12 +154,12 @@ template <class T, bool packed_a> int syrk_blocked_driver(gemm_op_desc<T>* op, g
 }
 
 // The kernel slots.
-template <class T, Area area, bool hermitian> void gemm_kernel_call(const T*, const gemm_matrix_desc* a,
-                                                                    const gemm_matrix_desc* b, const T* beta,
-                                                                    const gemm_matrix_desc* c, const int* offset) {
+template <class T, Area area, bool hermitian, int columns = Tile<T>::nr>
+void gemm_kernel_call(const T*, const gemm_matrix_desc* a, const gemm_matrix_desc* b, const T* beta,
+                      const gemm_matrix_desc* c, const int* offset) {
     auto multiply = [=](auto update) {
-        gemm_kernel<T, area, hermitian>(c->rows, c->cols, a->rows, a->data<const T>(), b->data<const T>(), c->data<T>(),
-                                        c->ld, area == Area::whole ? 0 : *offset, update);
+        gemm_kernel<T, area, hermitian, columns>(c->rows, c->cols, a->rows, a->data<const T>(), b->data<const T>(),
+                                                 c->data<T>(), c->ld, area == Area::whole ? 0 : *offset, update);
     };
     if (is_zero(*beta)) multiply(Store());
     else multiply(Add());

@@ -56,33 +56,44 @@ __attribute__((noinline)) void direct_strip(const DirectProduct<T>& p, const T* 
         });
 }
 
-// With A as it lies, alpha one and beta zero or one.
-template <class T, bool transposed_b, class Update>
-ORX_INLINE void direct_gemm(int m, const T* a, int lda, T* c, const DirectProduct<T>& product) {
-    for_lanes<T>(
-        m, [&](int i, auto height) { direct_strip<T, transposed_b, Update>(product, a + i, lda, height, c + i); });
-}
-
-// With each strip of A, times alpha, copied to the stack first: for a transposed A, and for one that is read often.
-template <class T, bool transposed_b>
-void direct_gemm_by_strips(int m, Op op_a, T alpha, const T* a, int lda, T* c, bool stores, DirectProduct<T> product) {
-    constexpr int full = Lanes<T>::count, depth = 384;
+// With each strip of A, times alpha, copied to the stack first. Blocks of depth and of columns keep the strip in the
+// first cache and B in the second.
+template <class T, bool transposed_b> void direct_gemm_by_strips(Op op_a, int m, T alpha, const T* a, int lda,
+                                                                 const DirectProduct<T>& whole, bool stores, T* c) {
+    constexpr int full = Lanes<T>::count, depth = 384, columns = Tile<T>::nc;
     alignas(64) T strip[full * depth];
     bool plain = op_a == Op::plain;
     int across = plain ? 1 : lda, along = plain ? lda : 1;
-    for (int left = product.k; left > 0; left -= product.k) {
-        product.k = std::min(left, depth);
-        for_lanes<T>(m, [&](int i, auto height) {
-            with_factor(alpha, op_a == Op::conjugated, [&](auto multiply) {
-                pack_piece<full>(product.k, a + i * across, height, across, along, multiply, strip);
+    int b_along = transposed_b ? whole.ldb : 1, b_across = transposed_b ? 1 : whole.ldb;
+    auto block = whole;
+    for (int p = 0; p < whole.k; p += depth, stores = false)
+        for (int j = 0; j < whole.n; j += columns) {
+            block.k = std::min(whole.k - p, depth);
+            block.n = std::min(whole.n - j, columns);
+            block.b = whole.b + p * b_along + j * b_across;
+            for_lanes<T>(m, [&](int i, auto height) {
+                with_factor(alpha, op_a == Op::conjugated, [&](auto multiply) {
+                    pack_piece<full>(block.k, a + i * across + p * along, height, across, along, multiply, strip);
+                });
+                T* to = c + i + j * whole.ldc;
+                if (stores) direct_strip<T, transposed_b, Store>(block, strip, full, height, to);
+                else direct_strip<T, transposed_b, Add>(block, strip, full, height, to);
             });
-            if (stores) direct_strip<T, transposed_b, Store>(product, strip, full, height, c + i);
-            else direct_strip<T, transposed_b, Add>(product, strip, full, height, c + i);
-        });
-        a += product.k * along;
-        product.b += product.k * (transposed_b ? product.ldb : 1);
-        stores = false;
-    }
+        }
+}
+
+// C = alpha op(A) op(B), or that added to C. A strip of A is read in place unless it is transposed, needs a factor, or
+// is read so often that it pays to copy it.
+template <class T, bool transposed_b> ORX_INLINE void direct_gemm(Op op_a, int m, T alpha, const T* a, int lda,
+                                                                  const DirectProduct<T>& product, bool stores, T* c) {
+    if (op_a != Op::plain || !is_one(alpha) || product.n >= 48 || product.k > 384)
+        direct_gemm_by_strips<T, transposed_b>(op_a, m, alpha, a, lda, product, stores, c);
+    else if (stores)
+        for_lanes<T>(
+            m, [&](int i, auto height) { direct_strip<T, transposed_b, Store>(product, a + i, lda, height, c + i); });
+    else
+        for_lanes<T>(
+            m, [&](int i, auto height) { direct_strip<T, transposed_b, Add>(product, a + i, lda, height, c + i); });
 }
 
 }  // namespace orx

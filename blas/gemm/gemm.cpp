@@ -4,6 +4,7 @@
 // and the steps of one that the core takes by itself: scaling C, packing operands.
 #include "blas/gemm/gemm.hpp"
 
+#include "blas/gemm/blocked.hpp"
 #include "blas/gemm/direct.hpp"
 #include "blas/gemm/kernel_info.hpp"
 #include "blas/gemm/scale.hpp"
@@ -31,6 +32,13 @@ template <class T> __attribute__((noinline)) void packed_gemm(Op op_a, Op op_b, 
     auto a_desc = describe(a, m, k, lda, transa), b_desc = describe(b, k, n, ldb, transb),
          c_desc = describe(c, m, n, ldc, nullptr);
     auto kinfo = kernel_info(op, a_desc, b_desc, c_desc);
+    if constexpr (!is_complex<T>) {  // nobody else will see these panels, so they may have the better width
+        constexpr int columns = direct_columns<T>;
+        kinfo.blk.nr = columns;
+        kinfo.pack_b = op_b == Op::plain ? gemm_copy<T, Panel::b, Op::plain, columns>
+                                         : gemm_copy<T, Panel::b, Op::transposed, columns>;
+        kinfo.kernel_call = gemm_kernel_call<T, Area::whole, false, columns>;
+    }
     kinfo.driver(&op, &a_desc, &b_desc, &c_desc, nullptr, &kinfo);
 }
 
@@ -58,27 +66,16 @@ const char* known_op(const char* letter) { return option_is(letter, 'T') || opti
 
 }  // namespace
 
-// From so many columns on it pays to copy a strip of A before it is read again and again.
-constexpr int in_place_columns = 48;
-
 template <class T> void gemm(Op op_a, Op op_b, int m, int n, int k, T alpha, const T* a, int lda, const T* b, int ldb,
                              T beta, T* c, int ldc) {
     if (m <= 0 || n <= 0) return;
     if (k <= 0 || is_zero(alpha)) return scale(Area::whole, false, m, n, beta, c, ldc, 0);
-    if (m < 192 || n < 192) {
-        bool stores = is_zero(beta), plain_b = op_b == Op::plain;
-        if (!stores && !is_one(beta)) scale(Area::whole, false, m, n, beta, c, ldc, 0);
-        DirectProduct<T> product{n, k, b, ldb, op_b == Op::conjugated, ldc};
-        if (op_a != Op::plain || !is_one(alpha) || n >= in_place_columns)
-            return (plain_b ? direct_gemm_by_strips<T, false> : direct_gemm_by_strips<T, true>)(m, op_a, alpha, a, lda,
-                                                                                                c, stores, product);
-        if (plain_b)
-            return stores ? direct_gemm<T, false, Store>(m, a, lda, c, product)
-                          : direct_gemm<T, false, Add>(m, a, lda, c, product);
-        return stores ? direct_gemm<T, true, Store>(m, a, lda, c, product)
-                      : direct_gemm<T, true, Add>(m, a, lda, c, product);
-    }
-    packed_gemm(op_a, op_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    if (m >= 192 && n >= 192) return packed_gemm(op_a, op_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    bool stores = is_zero(beta);
+    if (!stores && !is_one(beta)) scale(Area::whole, false, m, n, beta, c, ldc, 0);
+    DirectProduct<T> product{n, k, b, ldb, op_b == Op::conjugated, ldc};
+    if (op_b == Op::plain) direct_gemm<T, false>(op_a, m, alpha, a, lda, product, stores, c);
+    else direct_gemm<T, true>(op_a, m, alpha, a, lda, product, stores, c);
 }
 
 #define EXPORT(p, T)                                                                                                 \

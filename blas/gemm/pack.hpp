@@ -74,14 +74,13 @@ void pack(int k, int n, const T* src, int across, int along, bool conjugate, T a
 enum class Panel { a, b };
 
 // The pack slots of general operands.
-template <class T, Panel panel, Op op>
+template <class T, Panel panel, Op op, int full = panel == Panel::a ? Tile<T>::mr : Tile<T>::nr>
 void gemm_copy(const gemm_matrix_desc* block, gemm_matrix_desc* packed, const T* alpha, const int*) {
     constexpr bool is_a = panel == Panel::a, lanes_lie_side_by_side = is_a == (op == Op::plain);
     packed->rows = is_a ? block->cols : block->rows;
     packed->cols = is_a ? block->rows : block->cols;
-    pack<is_a ? Tile<T>::mr : Tile<T>::nr>(
-        packed->rows, packed->cols, block->data<const T>(), lanes_lie_side_by_side ? 1 : block->ld,
-        lanes_lie_side_by_side ? block->ld : 1, op == Op::conjugated, *alpha, packed->data<T>());
+    pack<full>(packed->rows, packed->cols, block->data<const T>(), lanes_lie_side_by_side ? 1 : block->ld,
+               lanes_lie_side_by_side ? block->ld : 1, op == Op::conjugated, *alpha, packed->data<T>());
 }
 
 }  // namespace orx

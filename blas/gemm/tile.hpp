@@ -60,10 +60,10 @@ ORX_INLINE void finish(const vec<real_of<T>> (&sum)[N], Height height, T* c, int
 }
 
 // C += A B or C = A B on packed panels, strip by strip, for the elements that lie in the area.
-template <class T, Area area = Area::whole, bool hermitian = false, class Update>
+template <class T, Area area = Area::whole, bool hermitian = false, int columns = Tile<T>::nr, class Update>
 void gemm_kernel(int m, int n, int k, const T* a, const T* b, T* c, int ldc, int offset, Update update) {
     auto strip = [&](int i, auto height) {
-        pieces<Tile<T>::nr>(n, [&](int j, auto width) {
+        pieces<columns>(n, [&](int j, auto width) {
             int below = offset + i - j;
             if (area == Area::upper && below >= width) return;
             if (area == Area::lower && below + height <= 0) return;
