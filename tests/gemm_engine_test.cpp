@@ -190,5 +190,72 @@ TYPED_TEST(GemmEngine, BlocksOfAnySizeGiveTheSameBits) {
     }
 }
 
+// One row for every choice that the core may rely on.
+TYPED_TEST(GemmEngine, ChoosesRoutinesForTheOperands) {
+    using T = TypeParam;
+    constexpr bool real = !is_complex<T>;
+    constexpr auto conjugated = real ? Op::transposed : Op::conjugated;
+    struct Row {
+        Operation operation;
+        const char *transa, *transb;
+        int variant;
+        typename gemm_kernel_info<T>::Pack *pack_a, *pack_b;
+    } rows[] = {
+        {Operation::gemm, "N", "T", 0, gemm_copy<T, Panel::a, Op::plain>, gemm_copy<T, Panel::b, Op::transposed>},
+        {Operation::gemm, "c", "N", 4, gemm_copy<T, Panel::a, conjugated>, gemm_copy<T, Panel::b, Op::plain>},
+        {Operation::gemm, "T", "C", 16, real ? nullptr : gemm_copy<T, Panel::a, Op::transposed>,
+         real ? nullptr : gemm_copy<T, Panel::b, conjugated>},
+        {Operation::gemmt, "T", "N", 0, gemm_copy<T, Panel::a, Op::transposed>, gemm_copy<T, Panel::b, Op::plain>},
+    };
+    for (auto& row : rows) {
+        BlasMatrix<T> x = BlasMatrix<T>(5, 5);
+        gemm_kernel_info<T> kinfo{};
+        auto op = describe(row.operation, {.uplo = "L", .transa = row.transa, .transb = row.transb}, T(1), T(0));
+        auto a = describe(x.data(), 5, 5, 5, row.transa), b = describe(x.data(), 5, 5, 5, row.transb);
+        gemm_blk_info_init<T>(&kinfo.blk);
+        kinfo.blk.variant = row.variant;
+        kinfo.blk.mr = 7;  // which only the tile itself may be
+        gemm_initialize_kernel_info<T>(&op, &a, &b, nullptr, &kinfo.blk, &kinfo);
+        EXPECT_EQ(kinfo.pack_a, row.pack_a) << row.transa << row.variant;
+        EXPECT_EQ(kinfo.pack_b, row.pack_b) << row.transb << row.variant;
+        EXPECT_STREQ(kinfo.op_name + 1, row.operation == Operation::gemm ? "GEMM" : "GEMMT");
+        EXPECT_EQ(kinfo.syrk_driver != nullptr, row.operation == Operation::gemmt);
+        EXPECT_EQ(kinfo.blk.mr, Tile<T>::mr);
+        EXPECT_EQ(kinfo.blk.loop_order, 4);
+        EXPECT_EQ(kinfo.blk.variant, row.variant ? row.variant : 2);
+    }
+}
+
+TEST(GemmPlan, TakesItsBlocksFromTheSizes) {
+    struct Row {
+        int m, n, k, mc, nc, kc;
+    } rows[] = {{1000, 1000, 1000, 1000, 192, 384},
+                {9, 500, 40, 16, 24, 128},
+                {3, 5, 500, 8, 6, 250},
+                {9000, 7, 767, 4992, 12, 384},
+                {8, 6, 384, 8, 6, 384}};
+    for (auto [m, n, k, mc, nc, kc] : rows) {
+        double* nothing = nullptr;
+        auto a = describe(nothing, m, k, m, "N"), b = describe(nothing, k, n, k, "N");
+        gemm_blk_info blk;
+        gemm_blk_info_init<double>(&blk);
+        gemm_buffers plan;
+        gemm_initialize_buffers<double>(&a, &b, &blk, &plan);
+        EXPECT_EQ(plan.mc, mc);
+        EXPECT_EQ(plan.nc, nc);
+        EXPECT_EQ(plan.kc, kc);
+        EXPECT_EQ(plan.alloc(&plan), 0);
+        EXPECT_EQ(uintptr_t(plan.a_panel.ptr) % 64, 0u);
+        EXPECT_GE(plan.a_panel.data<double>(), plan.b_panel.data<double>() + nc * kc);
+        plan.free(&plan);
+    }
+    auto size =
+        layer_function<int(const char*, const int*, const int*, const int*)>("orx_blas_avx512_dgemm_pack_get_size");
+    int one = 1, huge = 1 << 20;
+    EXPECT_EQ(size("a", &one, &one, &one), 833280);
+    EXPECT_EQ(size("C", &one, &one, &one), 0);
+    EXPECT_EQ(size("B", &one, &huge, &huge), INT32_MAX);  // more than there can be, not the rest of it
+}
+
 }  // namespace
 }  // namespace orx

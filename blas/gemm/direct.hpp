@@ -96,4 +96,26 @@ template <class T, bool transposed_b> ORX_INLINE void direct_gemm(Op op_a, int m
             m, [&](int i, auto height) { direct_strip<T, transposed_b, Add>(product, a + i, lda, height, c + i); });
 }
 
+// C = alpha op(A) op(B) + beta C for any sizes, without memory.
+template <class T> ORX_INLINE void direct_gemm(Op op_a, Op op_b, int m, int n, int k, T alpha, const T* a, int lda,
+                                               const T* b, int ldb, T beta, T* c, int ldc) {
+    if (m <= 0 || n <= 0) return;
+    bool nothing = k <= 0 || is_zero(alpha), stores = is_zero(beta);
+    if (nothing || !(stores || is_one(beta))) scale(Area::whole, false, m, n, beta, c, ldc, 0);
+    if (nothing) return;
+    DirectProduct<T> product{n, k, b, ldb, op_b == Op::conjugated, ldc};
+    if (op_b == Op::plain) direct_gemm<T, false>(op_a, m, alpha, a, lda, product, stores, c);
+    else direct_gemm<T, true>(op_a, m, alpha, a, lda, product, stores, c);
+}
+
+// The same as a driver slot.
+template <class T> int gemm_direct_driver(gemm_op_desc<T>* op, gemm_matrix_desc* a, gemm_matrix_desc* b,
+                                          const gemm_matrix_desc* c, gemm_buffers*, const gemm_kernel_info<T>*) {
+    auto transposed = [](const char* letter) { return option_is(letter, 'T') || option_is(letter, 'C'); };
+    direct_gemm(transposed(op->transa) ? Op::transposed : Op::plain,
+                transposed(op->transb) ? Op::transposed : Op::plain, c->rows, c->cols, a->cols, op->alpha,
+                a->data<const T>(), a->ld, b->data<const T>(), b->ld, op->beta, c->data<T>(), c->ld);
+    return 0;
+}
+
 }  // namespace orx

@@ -68,14 +68,8 @@ const char* known_op(const char* letter) { return option_is(letter, 'T') || opti
 
 template <class T> void gemm(Op op_a, Op op_b, int m, int n, int k, T alpha, const T* a, int lda, const T* b, int ldb,
                              T beta, T* c, int ldc) {
-    if (m <= 0 || n <= 0) return;
-    if (k <= 0 || is_zero(alpha)) return scale(Area::whole, false, m, n, beta, c, ldc, 0);
-    if (m >= 192 && n >= 192) return packed_gemm(op_a, op_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-    bool stores = is_zero(beta);
-    if (!stores && !is_one(beta)) scale(Area::whole, false, m, n, beta, c, ldc, 0);
-    DirectProduct<T> product{n, k, b, ldb, op_b == Op::conjugated, ldc};
-    if (op_b == Op::plain) direct_gemm<T, false>(op_a, m, alpha, a, lda, product, stores, c);
-    else direct_gemm<T, true>(op_a, m, alpha, a, lda, product, stores, c);
+    if (m >= 192 && n >= 192) packed_gemm(op_a, op_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    else direct_gemm(op_a, op_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 
 #define EXPORT(p, T)                                                                                                 \

@@ -3,6 +3,7 @@
 #include "blas/gemm/kernel_info.hpp"
 
 #include "blas/gemm/blocked.hpp"
+#include "blas/gemm/direct.hpp"
 #include "blas/gemm/pack_structured.hpp"
 #include "blas/gemm/small_dispatch.hpp"
 #include "blas/gemm/triangular.hpp"
@@ -12,7 +13,8 @@ namespace {
 
 template <class T, Panel panel> auto copy_for(const gemm_matrix_desc& operand) {
     if (operand.flags & flag::transposed) return gemm_copy<T, panel, Op::transposed>;
-    if (operand.flags & flag::conjugated) return gemm_copy<T, panel, Op::conjugated>;
+    if (operand.flags & flag::conjugated)
+        return gemm_copy < T, panel, is_complex<T> ? Op::conjugated : Op::transposed > ;
     return gemm_copy<T, panel, Op::plain>;
 }
 
@@ -24,6 +26,12 @@ template <class T> void select_general(const gemm_op_desc<T>& op, const gemm_mat
     kinfo->pack_a = copy_for<T, Panel::a>(a);
     kinfo->pack_b = copy_for<T, Panel::b>(b);
     kinfo->driver = kinfo->blk.variant == 4 ? gemm_blocked_driver<T, true> : gemm_blocked_driver<T, false>;
+}
+
+// Products of real matrices without packed panels.
+template <class T> void select_direct(gemm_kernel_info<T>* kinfo) {
+    kinfo->driver = gemm_direct_driver<T>;
+    kinfo->pack_a = kinfo->pack_b = nullptr;
 }
 
 // Rank updates and other products that write one triangle of C.
@@ -86,6 +94,9 @@ template <class T> void gemm_initialize_kernel_info(const gemm_op_desc<T>* op, c
     select_general(*op, *a, *b, kinfo);
     bool left = op->side_code == 0;
     switch (op->op) {
+        case Operation::gemm:
+            if (!is_complex<T> && kinfo->blk.variant == 16) select_direct(kinfo);
+            return;
         case Operation::symm: return select_symm<T, false>(*op, *a, kinfo);
         case Operation::hemm:
             if constexpr (is_complex<T>) return select_symm<T, true>(*op, *a, kinfo);
