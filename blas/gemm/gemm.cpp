@@ -13,6 +13,8 @@
 namespace orx {
 namespace {
 
+constexpr int small_gemmt_order = 32;
+
 // The letter that stands for op in the records.
 const char* letter_of(Op op) { return op == Op::plain ? "N" : op == Op::transposed ? "T" : "C"; }
 
@@ -42,9 +44,27 @@ template <class T> __attribute__((noinline)) void packed_gemm(Op op_a, Op op_b, 
     kinfo.driver(&op, &a_desc, &b_desc, &c_desc, nullptr, &kinfo);
 }
 
+// One triangle of a small product. The whole of it costs less than panels do.
+template <class T> void small_gemmt(Area area, Op op_a, Op op_b, int n, int k, T alpha, const T* a, int lda, const T* b,
+                                    int ldb, T beta, T* c, int ldc) {
+    alignas(64) T product[small_gemmt_order * small_gemmt_order];
+    direct_gemm(op_a, op_b, n, n, k, alpha, a, lda, b, ldb, T(0), product, n);
+    for (int j = 0; j < n; ++j) {
+        Range rows = rows_of(area, j, n);
+        T *from = product + rows.from + j * n, *to = c + rows.from + j * ldc;
+        scale(rows.size(), beta, to);
+        for_lanes<T>(rows.size(), [=](int i, auto live) {
+            (Lanes<T>::load(to + i, live) + Lanes<T>::load(from + i, live)).store(to + i, live);
+        });
+    }
+}
+
 template <class T> void gemmt(const char* uplo, const char* transa, const char* transb, int n, int k, T alpha,
                               const T* a, int lda, const T* b, int ldb, T beta, T* c, int ldc) {
     if (n <= 0 || ((k <= 0 || is_zero(alpha)) && is_one(beta))) return;
+    if (n <= small_gemmt_order)
+        return small_gemmt(option_is(uplo, 'U') ? Area::upper : Area::lower, decode_op<T>(transa), decode_op<T>(transb),
+                           n, k, alpha, a, lda, b, ldb, beta, c, ldc);
     auto op = describe(Operation::gemmt, {.uplo = uplo, .transa = transa, .transb = transb}, alpha, beta);
     auto a_desc = describe(a, n, k, lda, transa), b_desc = describe(b, n, k, ldb, transb),
          c_desc = describe(c, n, n, ldc, "N", uplo);

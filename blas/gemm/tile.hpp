@@ -59,7 +59,8 @@ ORX_INLINE void finish(const vec<real_of<T>> (&sum)[N], Height height, T* c, int
     }
 }
 
-// C += A B or C = A B on packed panels, strip by strip, for the elements that lie in the area.
+// C += A B or C = A B on packed panels, strip by strip, for the elements that lie in the area. B comes in pieces of so
+// many columns.
 template <class T, Area area = Area::whole, bool hermitian = false, int columns = Tile<T>::nr, class Update>
 void gemm_kernel(int m, int n, int k, const T* a, const T* b, T* c, int ldc, int offset, Update update) {
     auto strip = [&](int i, auto height) {
@@ -67,7 +68,7 @@ void gemm_kernel(int m, int n, int k, const T* a, const T* b, T* c, int ldc, int
             int below = offset + i - j;
             if (area == Area::upper && below >= width) return;
             if (area == Area::lower && below + height <= 0) return;
-            for (int t = 0; t < width; ++t) {
+            for (int t = 0; t < width; ++t) {  // C arrives while the sums are formed
                 __builtin_prefetch(c + i + (j + t) * ldc);
                 __builtin_prefetch(c + i + (j + t) * ldc + height - 1);
             }
