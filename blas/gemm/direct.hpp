@@ -56,14 +56,12 @@ __attribute__((noinline)) void direct_strip(const DirectProduct<T>& p, const T* 
         });
 }
 
-// In blocks of depth and of columns, which keep a strip of A in the first cache and B in the second. A strip is copied
-// to the stack, times alpha, unless it can be read in place.
-template <class T, bool transposed_b> void direct_gemm_in_blocks(Op op_a, int m, T alpha, const T* a, int lda,
-                                                                 bool in_place, const DirectProduct<T>& whole,
-                                                                 bool stores, T* c) {
+// With each strip of A, times alpha, copied to the stack first. Blocks of depth and of columns keep the strip in the
+// first cache and B in the second.
+template <class T, bool transposed_b> void direct_gemm_by_strips(Op op_a, int m, T alpha, const T* a, int lda,
+                                                                 const DirectProduct<T>& whole, bool stores, T* c) {
     constexpr int full = Lanes<T>::count, depth = 384, columns = Tile<T>::nc;
     alignas(64) T strip[full * depth];
-
     bool plain = op_a == Op::plain;
     int across = plain ? 1 : lda, along = plain ? lda : 1;
     int b_along = transposed_b ? whole.ldb : 1, b_across = transposed_b ? 1 : whole.ldb;
@@ -74,16 +72,12 @@ template <class T, bool transposed_b> void direct_gemm_in_blocks(Op op_a, int m,
             block.n = std::min(whole.n - j, columns);
             block.b = whole.b + p * b_along + j * b_across;
             for_lanes<T>(m, [&](int i, auto height) {
-                const T* from = a + i * across + p * along;
-                if (!in_place)
-                    with_factor(alpha, op_a == Op::conjugated, [&](auto multiply) {
-                        pack_piece<full>(block.k, from, height, across, along, multiply, strip);
-                    });
-                const T* rows = in_place ? from : strip;
-                int step = in_place ? lda : full;
+                with_factor(alpha, op_a == Op::conjugated, [&](auto multiply) {
+                    pack_piece<full>(block.k, a + i * across + p * along, height, across, along, multiply, strip);
+                });
                 T* to = c + i + j * whole.ldc;
-                if (stores) direct_strip<T, transposed_b, Store>(block, rows, step, height, to);
-                else direct_strip<T, transposed_b, Add>(block, rows, step, height, to);
+                if (stores) direct_strip<T, transposed_b, Store>(block, strip, full, height, to);
+                else direct_strip<T, transposed_b, Add>(block, strip, full, height, to);
             });
         }
 }
@@ -92,9 +86,8 @@ template <class T, bool transposed_b> void direct_gemm_in_blocks(Op op_a, int m,
 // is read so often that it pays to copy it.
 template <class T, bool transposed_b> ORX_INLINE void direct_gemm(Op op_a, int m, T alpha, const T* a, int lda,
                                                                   const DirectProduct<T>& product, bool stores, T* c) {
-    bool in_place = op_a == Op::plain && is_one(alpha) && product.n < 48;
-    if (!in_place || product.k > 384)
-        direct_gemm_in_blocks<T, transposed_b>(op_a, m, alpha, a, lda, in_place, product, stores, c);
+    if (op_a != Op::plain || !is_one(alpha) || product.n >= 48 || product.k > 384)
+        direct_gemm_by_strips<T, transposed_b>(op_a, m, alpha, a, lda, product, stores, c);
     else if (stores)
         for_lanes<T>(
             m, [&](int i, auto height) { direct_strip<T, transposed_b, Store>(product, a + i, lda, height, c + i); });
