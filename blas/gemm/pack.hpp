@@ -41,20 +41,28 @@ template <class T, class F> ORX_INLINE void with_factor(T alpha, bool conjugate,
     else if constexpr (is_complex<T>) f([factor](const Reals& x) { return factor.whole(x); });
 }
 
+// Brings an element of the next piece into the second cache: no processor foresees where it lies.
+template <class T> ORX_INLINE void fetch_ahead(const T* p) { __builtin_prefetch(p, 0, 2); }
+
 // One piece of Width lanes, `across` elements apart; its steps are `along` elements apart. One of the two is one. Only
 // the first `lanes` are read and written.
 template <int Width, class T, class Live, class Multiply>
 ORX_INLINE void pack_piece(int k, const T* src, Live lanes, int across, int along, Multiply multiply, T* dst) {
     using Lanes = orx::Lanes<T>;
     if (across == 1)
-        for (int p = 0; p < k; ++p, src += along, dst += Width)
+        for (int p = 0; p < k; ++p, src += along, dst += Width) {
+            fetch_ahead(src + 2 * Width - 1);
             Lanes(multiply(Lanes::load(src, lanes).reals)).store(dst, lanes);
+        }
     else
         for_lanes<T>(k, [&](int p, auto steps) {
             typename Lanes::Reals square[Lanes::count] = {};
 #pragma GCC unroll 16
             for (int t = 0; t < Width; ++t)
-                if (t < lanes) square[t] = multiply(Lanes::load(src + p + t * across, steps).reals);
+                if (t < lanes) {
+                    fetch_ahead(src + p + (t + Width) * across);
+                    square[t] = multiply(Lanes::load(src + p + t * across, steps).reals);
+                }
             transpose<Lanes::parts>(square);
             for (int s = 0; s < steps; ++s) Lanes(square[s]).store(dst + (p + s) * Width, lanes);
         });
