@@ -47,6 +47,22 @@ void vectors() {
     show("vectors: sum of x y for 10000 elements", sum == 0.25 * n * (n - 1), 2.0 * n, add_up);
 }
 
+void matrices() {
+    using Size = const int*;
+    auto multiply =
+        orx::layer_function<void(const char*, const char*, Size, Size, Size, const double*, const double*, Size,
+                                 const double*, Size, const double*, double*, Size)>("orx_blas_avx512_xdgemm");
+    const int n = 500;
+    const double one = 1, zero = 0;
+    std::vector<double> a(n * n), b(n * n, 2.0), c(n * n);
+    for (int i = 0; i < n * n; ++i) a[i] = i % n;  // row i is full of i
+    auto run = [&] { multiply("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n); };
+    run();
+    bool right = true;
+    for (int i = 0; i < n * n; ++i) right &= c[i] == 2.0 * n * (i % n);
+    show("matrices: C = A B of order 500", right, 2.0 * n * n * n, run);
+}
+
 void extended_precision() {
     using Size = const int*;
     auto multiply = orx::layer_function<void(Size, Size, Size, const double*, const double*, Size, const double*, Size,
@@ -88,6 +104,7 @@ int main() {
     int version = orx::layer_function<int()>("dll_cpu_version")();
     std::printf("Kernel layer for processor class %d\n", version);
     vectors();
+    matrices();
     extended_precision();
     convolutions();
     return failures != 0;
