@@ -162,17 +162,18 @@ template <class V> ORX_INLINE V sqrt(const V& a) {
     return each_lane<V>([&](int i) { return lane<V>(__builtin_sqrt(a[i])); });
 }
 
+// (With every lane in the mask: GCC takes the plain intrinsics for reads of uninitialised variables.)
 // The exponent of each lane as a real number: 3.0 for 8 to 15.99, -infinity for 0.
 template <class V> ORX_INLINE V exponent(const V& a) {
-    if constexpr (wide_double<V>) return _mm512_getexp_pd(a);
-    else if constexpr (wide_float<V>) return _mm512_getexp_ps(a);
+    if constexpr (wide_double<V>) return _mm512_maskz_getexp_pd(__mmask8(-1), a);
+    else if constexpr (wide_float<V>) return _mm512_maskz_getexp_ps(__mmask16(-1), a);
     else return each_lane<V>([&](int i) { return lane<V>(__builtin_logb(a[i])); });
 }
 
 // a * 2^e for whole e, with one rounding.
 template <class V> ORX_INLINE V scale_by_power(const V& a, const V& e) {
-    if constexpr (wide_double<V>) return _mm512_scalef_pd(a, e);
-    else if constexpr (wide_float<V>) return _mm512_scalef_ps(a, e);
+    if constexpr (wide_double<V>) return _mm512_maskz_scalef_pd(__mmask8(-1), a, e);
+    else if constexpr (wide_float<V>) return _mm512_maskz_scalef_ps(__mmask16(-1), a, e);
     else return each_lane<V>([&](int i) { return lane<V>(__builtin_ldexp(a[i], int(e[i]))); });
 }
 
