@@ -3,12 +3,11 @@
 //   mm      C += alpha op(A) B     for columns first to last
 //   sv, sm  op(T) x = b            in place, for a vector or for columns
 // A stored diagonal at distance d holds the elements (i, i + d), each in the place of its row i. Along it nothing needs
-// to be looked up, so rows are taken in whole registers, and sum over all diagonals before they meet memory.
+// to be looked up, so whole registers of rows are taken.
 #include <algorithm>
 #include <cstdlib>
 
-#include "spblas/lines.hpp"
-#include "spblas/quotient.hpp"
+#include "spblas/solve.hpp"
 
 namespace orx::spblas {
 namespace {
@@ -66,42 +65,48 @@ template <class T> struct Bands {
     void add(const Band<T>& band) { all[count++] = band; }
 };
 
-// Rows first to end of C += alpha A B for n columns, where every band covers all these rows.
-template <class T> void add_rows(const Bands<T>& bands, int first, int end, const T& alpha, const Matrix<const T>& b,
-                                 const Matrix<T>& c, int n) {
-    constexpr int width = Lanes<T>::count;
-    for_strips<T>(end - first, [&](int j, auto strip, auto live) {
-        for (int column = 0; column < n; ++column) {
-            const T* x = &b(first + j, column);
-            T* y = &c(first + j, column);
-            for (const Band<T>* band = bands.begin(); band != bands.end();) {
-                const Term term = band->term;
-                ProductSum<T, Lanes<T>> sum[strip];
-                do {
-                    const T *v = band->val + first + j, *u = x + band->shift;
-                    for (int s = 0; s < strip; ++s)
-                        sum[s].add(Lanes<T>::load(v + s * width, live), Lanes<T>::load(u + s * width, live));
-                } while (++band != bands.end() && band->term == term);
-                for (int s = 0; s < strip; ++s)
-                    madd(sum[s].value(term), Lanes<T>(alpha), Lanes<T>::load(y + s * width, live))
-                        .store(y + s * width, live);
-            }
-        }
+// Rows first to end of y += alpha (sum of Count bands) x. With two of them y is loaded and stored half as often; more
+// would need more pointers than there are registers.
+template <int Count, class T> void add_run(const Band<T>* band, int first, int end, const T& alpha, const T* x, T* y) {
+    if (first >= end) return;
+    const Lanes<T> by(alpha);
+    const Term term = band->term;
+    const T *v = band[0].val, *u = x + band[0].shift, *v2 = band[Count - 1].val, *u2 = x + band[Count - 1].shift;
+    for_lanes<T>(end - first, [=](int j, auto live) {
+        const int i = first + j;
+        ProductSum<T, Lanes<T>> sum;
+        sum.add(Lanes<T>::load(v + i, live), Lanes<T>::load(u + i, live));
+        if constexpr (Count == 2) sum.add(Lanes<T>::load(v2 + i, live), Lanes<T>::load(u2 + i, live));
+        madd(sum.value(term), by, Lanes<T>::load(y + i, live)).store(y + i, live);
     });
 }
 
-// The same where bands begin and end: between two such places the same ones take part.
+// Two bands of one term take the rows that both have together, the others by themselves.
+template <class T> void add_pair(const Band<T>* two, int first, int end, const T& alpha, const T* x, T* y) {
+    const int from = std::min(end, std::max({first, two[0].first, two[1].first}));
+    const int to = std::max(from, std::min({end, two[0].end, two[1].end}));
+    add_run<2>(two, from, to, alpha, x, y);
+    for (const Band<T>* band = two; band < two + 2; ++band) {
+        add_run<1>(band, std::max(first, band->first), std::min(from, band->end), alpha, x, y);
+        add_run<1>(band, std::max(to, band->first), std::min(end, band->end), alpha, x, y);
+    }
+}
+
+// Rows first to end of C += alpha A B for n columns.
 template <class T> void add_bands(const Bands<T>& bands, int first, int end, const T& alpha, const Matrix<const T>& b,
                                   const Matrix<T>& c, int n) {
+    constexpr int some = 1024;  // rows that stay in the cache until all bands have seen them
     for (int next; first < end; first = next) {
-        Bands<T> here;
-        next = end;
-        for (const Band<T>& band : bands) {
-            if (band.end <= first) continue;
-            if (band.first <= first) here.add(band);
-            next = std::min(next, band.first <= first ? band.end : band.first);
+        next = std::min(end, first + some);
+        for (int j = 0; j < n; ++j) {
+            const T* x = &b(0, j);
+            T* y = &c(0, j);
+            const Band<T>*band = bands.begin(), *last = bands.end() - 1;
+            for (; band < last; band += 1 + (band[0].term == band[1].term))
+                if (band[0].term == band[1].term) add_pair(band, first, next, alpha, x, y);
+                else add_run<1>(band, std::max(first, band->first), std::min(next, band->end), alpha, x, y);
+            if (band == last) add_run<1>(band, std::max(first, band->first), std::min(next, band->end), alpha, x, y);
         }
-        add_rows(here, first, next, alpha, b, c, n);
     }
 }
 
@@ -125,21 +130,20 @@ template <class T> void multiply(Use use, const Dia<T>& a, int m, int k, const T
 template <class T> void divide(Use use, const Dia<T>& a, int m, const Matrix<T>& x, int n) {
     for (int l = 0; l < a.ndiag; ++l)
         for (int j = 0; j < n && a.idiag[l] == 0; ++j)
-            for (int i = 0; i < m; ++i) {
-                const T d = a.val[l * a.lval + i];
-                x(i, j) = scaled_complex_quotient(x(i, j), use.on_diagonal == Term::conj ? conj(d) : d);
-            }
+            divide_each(m, &x(0, j), a.val + l * a.lval, use.on_diagonal == Term::conj);
 }
 
 // Rows are taken in blocks no longer than the reach of the far diagonals. These find all that they need solved and work
 // on a block as in a product; then the near ones, and the main one, go through it row by row. The main diagonal lies
 // apart from the others.
-template <class T> void solve(Use use, const Dia<T>& a, const T* diagonal, int m, const Matrix<T>& x, int n) {
-    constexpr int near = Bands<T>::most;
+template <class T> void solve(Use use, const Dia<T>& a, const T* diagonal, int m, T* x) {
+    constexpr int near = Bands<T>::most, longest = 8 * near;
     const Term term = use.direct == Term::none ? use.mirror : use.direct;
     const bool downwards = (use.keep == Keep::lower) == (use.mirror == Term::none);
+    const Matrix<T> column{x, 1, 0};
     Bands<T> close;
-    int block = 4096;
+    int block = longest;
+    T inverses[longest];
     use.on_diagonal = Term::none;
     for_bands(use, a, m, m, [&](const Band<T>& band) {
         if (std::abs(band.shift) >= near) block = std::min(block, std::abs(band.shift));
@@ -150,26 +154,52 @@ template <class T> void solve(Use use, const Dia<T>& a, const T* diagonal, int m
     for (int done = 0; done < m; done += block) {
         const int rows = std::min(block, m - done), first = downwards ? done : m - done - rows, end = first + rows;
         Bands<T> far;
-        auto add = [&] { add_bands<T>(far, first, end, T(-1), x, x, n); };
+        auto add = [&] { add_bands<T>(far, first, end, T(-1), column, column, 1); };
         for_bands(use, a, m, m, [&](const Band<T>& band) {
             if (std::abs(band.shift) < near) return;
             if (far.count == far.most) add(), far.count = 0;
             far.add(band);
         });
         add();
+        std::fill_n(inverses, rows, T(1));
+        if (is_complex<T> && diagonal) divide_each(rows, inverses, diagonal + first, term == Term::conj);
         for (int step = 0; step < rows; ++step) {
             const int i = downwards ? first + step : end - 1 - step;
-            const T d = !diagonal ? T(1) : term == Term::conj ? conj(diagonal[i]) : diagonal[i];
-            const Divisor<T> divisor(d, Division::scaled);
-            for (int j = 0; j < n; ++j) {
-                ProductSum<T, T> sum;
-                for (const Band<T>& band : close)
-                    if (band.first <= i && i < band.end) sum.add(band.val[i], x(i + band.shift, j));
-                const T rest = x(i, j) - sum.value(term);
-                x(i, j) = diagonal ? divisor.into(rest) : rest;
-            }
+            T rest = x[i];
+            for (const Band<T>& band : close)
+                if (band.first <= i && i < band.end)
+                    rest = madd(-with_term(term, band.val[i]), x[i + band.shift], rest);
+            if (diagonal)
+                rest = Divisor<T>(with_term(term, diagonal[i]), Division::scaled, inverses[i - first]).into(rest);
+            x[i] = rest;
         }
     }
+}
+
+// Several columns are solved together, so each row is put together first.
+template <class T> void solve(Use use, const Dia<T>& a, const T* diagonal, int m, const Matrix<T>& x, int n) {
+    const bool transposed = use.direct == Term::none;
+    const Term term = transposed ? use.mirror : use.direct;
+    const Block<int> columns(a.ndiag + 1);
+    const Block<T> values(a.ndiag + 1);
+    if (!columns || !values) {
+        for (int j = 0; j < n; ++j) solve(use, a, diagonal, m, &x(0, j));
+        return;
+    }
+    // Row by row the transpose of a lower triangle is an upper one.
+    use = {(use.keep == Keep::lower) != transposed ? Keep::lower : Keep::upper, term, Term::none, term, use.unit};
+    in_rows(x, m, n, [&](const Rows<T>& rows, int n) {
+        substitute(use, m, 0, RowsSystem<T>{rows, n, Division::scaled}, [&](int i) -> Equation<T> {
+            int count = 0;
+            for (int l = 0; l < a.ndiag; ++l) {
+                const int j = transposed ? i - a.idiag[l] : i + a.idiag[l];
+                if (unsigned(j) >= unsigned(m)) continue;
+                columns.data()[count] = j;
+                values.data()[count++] = a.val[l * a.lval + (transposed ? j : i)];
+            }
+            return {{values.data(), columns.data(), count}, diagonal ? diagonal[i] : T(1)};
+        });
+    });
 }
 
 // What the solves get to know about their diagonals: the numbers, from 1, of the first and the last one of the strict
@@ -188,9 +218,9 @@ void find_diagonals(const int* idiag, int ndiag, bool lower, bool unit, const Ra
     *found.missing = stored || unit ? 0 : -1;
 }
 
-// The diagonals from first to last, counted from 1. First is 0 when there are none.
+// The diagonals from first to last, counted from 1. When there are none, first is 0 or names the main diagonal.
 template <class T> Dia<T> strict_triangle(const Dia<T>& a, int first, int last) {
-    if (first < 1) return {a.val, a.lval, a.idiag, 0};
+    if (first < 1 || first > last || a.idiag[first - 1] == 0) return {a.val, a.lval, a.idiag, 0};
     return {a.val + (first - 1) * a.lval, a.lval, a.idiag + first - 1, last - first + 1};
 }
 
@@ -200,8 +230,6 @@ consteval Use use_in_dia(const char (&code)[5]) {
     if (code[1] == 'h' && !use.unit) use.on_diagonal = Term::plain;
     return use;
 }
-
-template <class T> Matrix<T> columns_from(int first, T* c, int ldc) { return {c + (first - 1) * ldc, 1, ldc}; }
 
 }  // namespace
 
@@ -219,7 +247,7 @@ template <class T> Matrix<T> columns_from(int first, T* c, int ldc) { return {c 
         const int* idiag, const int* ndiag, const T* b, const int* ldb, const void*, T* c, const int* ldc) {          \
         constexpr Use use = use_in_dia(#code);                                                                        \
         multiply<T>(use, {val, *lval, idiag, *ndiag}, *m, use.keep == Keep::diagonal ? *m : *k, *alpha,               \
-                    columns_from(*first, b, *ldb), columns_from(*first, c, *ldc), *last - *first + 1);                \
+                    columns_from(*first, b, *ldb, 1), columns_from(*first, c, *ldc, 1), *last - *first + 1);          \
     }
 #define MV_MM(code, p, T) MV(code, p, T) MM(code, p, T)
 #define DIVIDE(code, p, T)                                                                                       \
@@ -239,7 +267,7 @@ template <class T> Matrix<T> columns_from(int first, T* c, int ldc) { return {c 
         constexpr Use use = use_of(#code);                                                                             \
         const int* main = use.keep == Keep::upper ? upper_main : lower_main;                                           \
         solve<T>(use, strict_triangle<T>({val, *lval, idiag, 0}, *first, *last),                                       \
-                 use.unit ? nullptr : val + (*main - 1) * *lval, *m, {y, 1, 0}, 1);                                    \
+                 use.unit ? nullptr : val + (*main - 1) * *lval, *m, y);                                               \
     }                                                                                                                  \
     ORX_EXPORT void orx_spblas_avx512_##p##dia1##code##f__smout_par(                                                   \
         const int* first_column, const int* last_column, const int* m, const T* val, const int* lval,                  \
@@ -248,7 +276,7 @@ template <class T> Matrix<T> columns_from(int first, T* c, int ldc) { return {c 
         constexpr Use use = use_of(#code);                                                                             \
         const int* main = use.keep == Keep::upper ? upper_main : lower_main;                                           \
         solve<T>(use, strict_triangle<T>({val, *lval, idiag, 0}, *first, *last),                                       \
-                 use.unit ? nullptr : val + (*main - 1) * *lval, *m, columns_from(*first_column, x, *ldx),             \
+                 use.unit ? nullptr : val + (*main - 1) * *lval, *m, columns_from(*first_column, x, *ldx, 1),          \
                  *last_column - *first_column + 1);                                                                    \
     }
 

@@ -25,6 +25,7 @@ template <class T> struct Line {
     const int* indx;
     int count;
 
+    Line part(int first, int end) const { return {val + first, indx + first, end - first}; }
     void skip(int elements) { val += elements, indx += elements, count -= elements; }
 };
 
@@ -49,7 +50,7 @@ template <class T> struct Coo {
     const int *rowind, *colind;
     int nnz, base;
 
-    Line<T> element(int p) const { return {val + p, colind + p, 1}; }
+    Line<T> elements(int first, int end) const { return {val + first, colind + first, end - first}; }
 };
 
 // Which columns of a line take part: all, or an interval, which one unsigned comparison tests. among() looks at as many
@@ -413,6 +414,12 @@ template <class Product, class ForLines> void add_lines(Use use, Product product
 }
 
 // --- dense matrices by columns ---
+
+// Columns `first` and on, counted from 1, of a matrix that lies by rows in kernels of base 0 and by columns in the
+// others.
+template <class T> Matrix<T> columns_from(int first, T* c, int ldc, int base) {
+    return base ? Matrix<T>{c + (first - 1) * ldc, 1, ldc} : Matrix<T>{c + first - 1, ldc, 1};
+}
 
 // A few columns of a matrix turned into rows: as many as a register has elements, the missing ones zero.
 template <class T> class Panel {

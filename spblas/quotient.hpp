@@ -39,37 +39,57 @@ std::complex<R> recovered_quotient(const std::complex<R>& u, const std::complex<
     return nan;
 }
 
+// Whole registers divide; what comes out as NaN in both parts is still to be recovered.
+template <class T> ORX_INLINE Lanes<T> scaled_complex_quotients(const Lanes<T>& u, const Lanes<T>& w) {
+    using V = typename Lanes<T>::Reals;
+    const V exponents = exponent(w.reals), others = swap_pairs(exponents);
+    const V larger = exponents > others ? exponents : others, shift = larger - larger == 0 ? -larger : V{};
+    const V v = scale_by_power(w.reals, shift), re = even_of_pairs(v), im = odd_of_pairs(v);
+    // The cross products are compensated, so that a part in which they cancel keeps its digits.
+    const V turned = swap_pairs(u.reals), across = turned * im, lost = fma(turned, im, -across);
+    const V product = fma_alternating(u.reals, re, -across) + conj(Lanes<T>(lost)).reals;
+    return scale_by_power(product / (re * re + im * im), shift);
+}
+
 template <class T> T scaled_complex_quotient(const T& u, const T& w) {
     if constexpr (is_complex<T>) {
-        using R = real_of<T>;
-        R exponent = std::fmax(std::logb(w.real()), std::logb(w.imag()));
-        int shift = std::isfinite(exponent) ? -int(exponent) : 0;
-        R ur = u.real(), ui = u.imag(), wr = std::scalbn(w.real(), shift), wi = std::scalbn(w.imag(), shift);
-        R size = wr * wr + wi * wi;
-        // The cross products are compensated, so that a part in which they cancel keeps its digits.
-        R across = ui * wi, back = ur * wi;
-        R re = fma(ur, wr, across) + fma(ui, wi, -across), im = fma(ui, wr, -back) - fma(ur, wi, -back);
-        T result(std::scalbn(re / size, shift), std::scalbn(im / size, shift));
+        T result;
+        scaled_complex_quotients(Lanes<T>::load(&u, 1), Lanes<T>::load(&w, 1)).store(&result, 1);
         bool lost = std::isnan(result.real()) && std::isnan(result.imag());
         return lost ? recovered_quotient(u, w, result) : result;
     } else return u / w;
 }
 
+// x[i] = x[i] / d[i], or / conj(d[i])
+template <class T> void divide_each(int n, T* x, const T* d, bool conjugated) {
+    for_lanes<T>(n, [=](int i, auto live) {
+        const auto a = Lanes<T>::load(x + i, live);
+        auto by = Lanes<T>::load(d + i, live);
+        if constexpr (is_complex<T>) {
+            if (conjugated) by = conj(by);
+            const auto result = scaled_complex_quotients(a, by);
+            if (!mask_of(result.reals != result.reals)) return result.store(x + i, live);
+            for (int k = i; k < i + live; ++k) x[k] = scaled_complex_quotient(x[k], conjugated ? conj(d[k]) : d[k]);
+        } else Lanes<T>(a.reals / by.reals).store(x + i, live);
+    });
+}
+
 enum class Division { widened, scaled };
 
-// Divides many elements by one. Complex division is slow, so a single one makes a factor for all of them; what it
-// leaves without a number, and everything when it is out of range, is divided properly.
+// Divides many elements by one. Complex division is slow, so a single one makes a factor for all of them, the inverse;
+// what it leaves without a number, and everything when it is out of range, is divided properly.
 template <class T> class Divisor {
   public:
     Divisor(const T& d, Division form) : d_(d), form_(form) {
-        if constexpr (is_complex<T>) {
-            factor_ = divide(T(1));
-            in_range_ = std::isnormal(std::fmax(std::abs(factor_.real()), std::abs(factor_.imag())));
-        }
+        if constexpr (is_complex<T>) *this = Divisor(d, form, divide(T(1)));
+    }
+    Divisor(const T& d, Division form, const T& inverse) : d_(d), inverse_(inverse), form_(form) {
+        if constexpr (is_complex<T>)
+            in_range_ = std::isnormal(std::fmax(std::abs(inverse.real()), std::abs(inverse.imag())));
     }
     T into(const T& a) const {
         if constexpr (is_complex<T>) {
-            const T product = mul(a, factor_);
+            const T product = mul(a, inverse_);
             return in_range_ && !std::isnan(product.real()) && !std::isnan(product.imag()) ? product : divide(a);
         } else return a / d_;
     }
@@ -77,7 +97,7 @@ template <class T> class Divisor {
         for_lanes<T>(n, [=, this](int j, auto live) {
             const auto a = Lanes<T>::load(row + j, live);
             if constexpr (is_complex<T>) {
-                const auto product = mul(a, Lanes<T>(factor_));
+                const auto product = mul(a, Lanes<T>(inverse_));
                 if (in_range_ && !mask_of(product.reals != product.reals)) return product.store(row + j, live);
                 for (int k = j; k < j + live; ++k) row[k] = divide(row[k]);
             } else Lanes<T>(a.reals / Lanes<T>(d_).reals).store(row + j, live);
@@ -87,7 +107,7 @@ template <class T> class Divisor {
   private:
     T divide(const T& a) const { return form_ == Division::scaled ? scaled_complex_quotient(a, d_) : quotient(a, d_); }
 
-    T d_, factor_{};
+    T d_, inverse_{};
     Division form_;
     bool in_range_ = true;
 };

@@ -1,127 +1,76 @@
 // Solves with triangular and diagonal matrices in compressed rows or coordinates, in place:
 //   sv  op(T) x = b for a vector
 //   sm  op(T) X = B for columns first to last of a dense matrix
-// The rows of T are taken in the order in which the elements of x become known. A plain matrix gathers what is known
-// into the next element, a transposed one pushes each element, once known, into those that need it.
-#include "spblas/lines.hpp"
-#include "spblas/quotient.hpp"
+#include "spblas/solve.hpp"
+
 #include "spblas/sparse_rows.hpp"
 
 namespace orx::spblas {
 namespace {
 
-template <class T> T apply(Term term, const T& v) { return term == Term::conj ? conj(v) : v; }
-
-// The diagonal element of a row. Without one the matrix is singular, as with a zero.
-template <class T> T diagonal(const Line<T>& row, int i, Term term) {
-    int p = 0;
-    while (p < row.count && row.indx[p] != i) ++p;
-    return p < row.count ? apply(term, row.val[p]) : T(0);
-}
-
-template <class T> struct VectorSystem {
-    T* x;
-
-    void gather(int i, const Line<T>& row, Columns known, Term term) const { x[i] = x[i] - dot(row, known, term, x); }
-    void push(int i, const Line<T>& row, Columns open, Term term) const { spread(row, open, term, -x[i], x); }
-    void divide(int i, const T& d) const { x[i] = quotient(x[i], d); }
-    void scale(int i, const T& factor) const { x[i] = mul(x[i], factor); }
-};
-
-template <class T> struct RowsSystem {
-    Rows<T> x;
-    int n;
-    Division division;
-
-    void gather(int i, const Line<T>& row, Columns known, Term term) const {
-        T* to = x[i];
-        dot_rows(row, known, term, Rows<const T>(x), n, [=](int j, auto live, const Lanes<T>& sum) {
-            (Lanes<T>::load(to + j, live) - sum).store(to + j, live);
-        });
-    }
-    void push(int i, const Line<T>& row, Columns open, Term term) const {
-        spread_rows(row, open, term, T(-1), x[i], x, n);
-    }
-    void scale(int i, const T& factor) const {
-        T* row = x[i];
-        const Lanes<T> by(factor);
-        for_lanes<T>(n, [=](int j, auto live) { mul(Lanes<T>::load(row + j, live), by).store(row + j, live); });
-    }
-    void divide(int i, const T& d) const { Divisor<T>(d, division).into(x[i], n); }
-};
-
 // --- Triangles ---
 
+// The elements left of the diagonal come before it, those right of it follow.
+template <class T> Equation<T> equation(Keep side, const Line<T>& row, int i) {
+    int before = 0;
+    while (before < row.count && row.indx[before] < i) ++before;
+    const int after = before + (before < row.count && row.indx[before] == i);
+    return {side == Keep::lower ? row.part(0, before) : row.part(after, std::max(after, row.count)),
+            before < after ? row.val[before] : T(0)};
+}
+
 template <class T, class System> void substitute(Use use, const Csr<T>& a, int m, const System& x) {
-    const bool pushes = use.direct == Term::none, downwards = (use.keep == Keep::lower) != pushes;
-    for (int step = 0; step < m; ++step) {
-        const int r = downwards ? step : m - 1 - step, i = r + a.base;
-        const Line<T> row = a.row(r);
-        const Columns others = columns_of(use.keep, i, false);
-        if (!pushes) x.gather(i, row, others, use.direct);
-        if (!use.unit) x.divide(i, diagonal(row, i, use.on_diagonal));
-        if (pushes) x.push(i, row, others, use.mirror);
-    }
+    substitute(use, m, a.base, x, [&](int r) { return equation(use.keep, a.row(r), r + a.base); });
 }
 
 // Coordinates are put in order first. Without memory for that, every row looks for its elements among all.
 template <class T, class System> void substitute(Use use, const Coo<T>& a, int m, const System& x) {
     if (m <= 0) return;
+    auto counts = [&](int p) { return columns_of(use.keep, a.rowind[p], false).has(a.colind[p]); };
     Block<int> start(m + 1), columns(a.nnz);
-    Block<T> values(a.nnz);
-    if (start && columns && values) {
-        auto last_first = [&](auto visit) {  // of several diagonal elements the last one counts
-            for (int p = a.nnz - 1; p >= 0; --p) visit(a.rowind[p] - a.base, p);
+    Block<T> values(a.nnz), diagonal(m);
+    if (start && columns && values && diagonal) {
+        std::fill_n(diagonal.data(), m, T(0));
+        for (int p = 0; p < a.nnz; ++p)  // of several diagonal elements the last one counts
+            if (a.rowind[p] == a.colind[p]) diagonal.data()[a.rowind[p] - a.base] = a.val[p];
+        auto others = [&](auto visit) {
+            for (int p = 0; p < a.nnz; ++p)
+                if (counts(p)) visit(a.rowind[p] - a.base, p);
         };
-        group_by_row(m, start.data(), 0, last_first, [&](int at, int p) {
+        group_by_row(m, start.data(), 0, others, [&](int at, int p) {
             columns.data()[at] = a.colind[p];
             values.data()[at] = a.val[p];
         });
-        return substitute(use, Csr<T>{values.data(), columns.data(), start.data(), start.data() + 1, a.base}, m, x);
+        return substitute(use, m, a.base, x, [&](int r) -> Equation<T> {
+            return {Line<T>{values.data(), columns.data(), 0}.part(start.data()[r], start.data()[r + 1]),
+                    diagonal.data()[r]};
+        });
     }
     for (int step = 0; step < m; ++step) {
         const int i = a.base + (use.keep == Keep::lower ? step : m - 1 - step);
         T d(0);
-        for (int p = 0; p < a.nnz; ++p)
-            if (a.rowind[p] == i) {
-                x.gather(i, a.element(p), columns_of(use.keep, i, false), use.direct);
-                if (a.colind[p] == i) d = apply(use.on_diagonal, a.val[p]);
-            }
-        if (!use.unit) x.divide(i, d);
+        for (int p = 0; p < a.nnz; ++p) {
+            if (a.rowind[p] != i) continue;
+            if (a.colind[p] == i) d = a.val[p];
+            else if (counts(p)) x.gather(i, a.elements(p, p + 1), use.direct);
+        }
+        if (!use.unit) x.divide(i, with_term(use.on_diagonal, d));
     }
 }
 
 // --- Diagonals ---
 
 template <class T, class System> void divide(Use use, const Csr<T>& a, int m, const T& alpha, const System& x) {
-    for (int r = 0; r < m; ++r) x.scale(r + a.base, quotient(alpha, diagonal(a.row(r), r + a.base, use.on_diagonal)));
+    for (int r = 0; r < m; ++r) {
+        const T d = equation(Keep::lower, a.row(r), r + a.base).diagonal;
+        x.scale(r + a.base, quotient(alpha, with_term(use.on_diagonal, d)));
+    }
 }
 
 // Every diagonal element divides; a row without one stays as it is.
 template <class T, class System> void divide(Use use, const Coo<T>& a, const System& x) {
     for (int p = 0; p < a.nnz; ++p)
-        if (a.rowind[p] == a.colind[p]) x.divide(a.rowind[p], apply(use.on_diagonal, a.val[p]));
-}
-
-// --- Dense matrices ---
-
-// Calls solve(rows, n) until all n columns of a matrix have been served. A matrix by columns is turned into rows, some
-// columns at a time, or one by one where there is no memory and where columns lie on each other.
-template <class T, class Solve> void in_rows(const Matrix<T>& c, int m, int n, Solve solve) {
-    if (m <= 0 || n <= 0) return;
-    if (c.right == 1) return solve(Rows<T>{c.data, c.down}, n);
-    const Panel<T> panel(c.right ? m : 0);
-    const int width = c.right && panel ? Panel<T>::width : 1;
-    for (int j = 0; j < n; j += width) {
-        if (width == 1) {
-            solve(Rows<T>{&c(0, j), 1}, 1);
-            continue;
-        }
-        const int count = n - j < width ? n - j : width;
-        panel.take(c.block(0, j), count);
-        solve(panel.rows(), width);
-        panel.give_back(c.block(0, j), count);
-    }
+        if (a.rowind[p] == a.colind[p]) x.divide(a.rowind[p], with_term(use.on_diagonal, a.val[p]));
 }
 
 // --- Kernels ---
@@ -159,11 +108,6 @@ template <class T> void sm(Use use, const Coo<T>& a, const int* m, const Matrix<
     else if (c.right == 1) divide(use, a, system(Rows<T>{c.data, c.down}, n, a.base, Division::scaled));
     else
         for (int j = 0; j < n; ++j) divide(use, a, VectorSystem<T>{&c(0, j) - a.base});
-}
-
-// Columns first to last of a dense matrix, by rows in the kernels of base 0 and by columns in those of base 1.
-template <class T> Matrix<T> columns_from(int first, T* c, int ldc, int base) {
-    return base ? Matrix<T>{c + (first - 1) * ldc, 1, ldc} : Matrix<T>{c + first - 1, ldc, 1};
 }
 
 }  // namespace

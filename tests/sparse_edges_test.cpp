@@ -1,4 +1,4 @@
-// What solves do at their edges; that each solves its system, sparse_test.cpp shows.
+// What single sparse kernels do at their edges; sparse_test.cpp shows that all of them do what their names say.
 #include "core/controls.hpp"
 #include "core/layer.hpp"
 #include "tests/fenced.hpp"
@@ -64,6 +64,35 @@ TYPED_TEST(SparseSolve, CoordinatesWithAndWithoutMemory) {
         }
     orx_core_refuse_memory(0, 0);
     EXPECT_EQ(orx_core_live_blocks(), 0);
+}
+
+// The general product that leaves C alone and works in two arrays of the caller.
+TYPED_TEST(SparseSolve, CoordinatesInWorkArrays) {
+    using T = TypeParam;
+    Random random;
+    const int nnz = 7, rows[] = {1, 3, 3, 2, 1, 3, 3}, columns[] = {5, 1, 1, 2, 4, 3, 2};
+    const std::vector<T> val = random.numbers<T>(nnz);
+    const T alpha = random.number<T>();
+    for (auto [m, k] : {std::pair(3, 5), {6, 5}})
+        for (auto [first, last] : {std::pair(1, 1), {3, 20}, {4, 3}}) {
+            const int rest = std::max(m, k), ldb = rest + 1;
+            const Fenced<T> b(random.numbers<T>(ldb * last - 1));
+            Fenced<T> bwork(rest * last), cwork(random.numbers<T>(rest * last));
+            const Fenced<T> before = cwork;
+            layer_function<void(const int*, const int*, const int*, const int*, const T*, const T*, const int*,
+                                const int*, const int*, const T*, const int*, const void*, const void*, T*, T*),
+                           T>("orx_spblas_avx512_?coo1ng__c__mmout_par")(&first, &last, &m, &k, &alpha, val.data(),
+                                                                         rows, columns, &nnz, b.data(), &ldb, unread,
+                                                                         unread, bwork.data(), cwork.data());
+            for (int i = 0; i < rest; ++i)
+                for (int j = 0; j < last; ++j) {
+                    Exact<T> sum = exact(before[i * last + j]);
+                    for (int p = 0; p < nnz && j + 1 >= first; ++p)
+                        if (rows[p] == i + 1) sum += exact(alpha) * exact(val[p]) * exact(b[columns[p] - 1 + j * ldb]);
+                    EXPECT_LE(roundings(cwork[i * last + j], sum, 10), 4);
+                    EXPECT_EQ(bwork[i + j * rest], cwork[i * last + j]);
+                }
+        }
 }
 
 // Diagonals near and far, more of them than are taken at once: a solve undoes the product of the same letters.
