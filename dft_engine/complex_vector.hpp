@@ -6,10 +6,17 @@
 
 namespace orx {
 
+// The widest register there is. Emulated ones would make the networks, which are unrolled, endless.
+#ifdef __AVX512F__
+template <class R> using Register = vec<R, 64 / sizeof(R)>;
+#else
+template <class R> using Register = vec<R, 16 / sizeof(R)>;
+#endif
+
 // count complex numbers in a register, real part first.
 template <class R> struct Interleaved {
     using Real = R;
-    using Reals = vec<R>;
+    using Reals = Register<R>;
     static constexpr int count = width<Reals> / 2;
 
     Reals v;
@@ -32,7 +39,7 @@ template <class R> struct Interleaved {
 // count complex numbers in two registers.
 template <class R> struct Split {
     using Real = R;
-    using Reals = vec<R>;
+    using Reals = Register<R>;
     static constexpr int count = width<Reals>;
 
     Reals re, im;

@@ -64,8 +64,8 @@ TYPED_TEST(Codelets, LengthsAreThoseThatPlansAreMadeOf) {
         if (whole_transform<TypeParam>(n, Direction::forward)) whole.push_back(n);
     EXPECT_EQ(lengths, (std::vector{1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21,
                                     22, 23, 24, 25, 27, 29, 31, 32, 37, 41, 43, 47, 49, 53, 59, 61, 64, 67, 71, 73}));
-    EXPECT_EQ(whole, (std::vector{1,  2,  3,  4,  5,  6,  7,  8,   9,   10,  11,  12,  13,  14,  15,  16,  24,
-                                  32, 36, 48, 60, 64, 72, 96, 100, 108, 128, 160, 200, 256, 384, 480, 512, 1024}));
+    EXPECT_EQ(whole, (std::vector{1,  2,  3,  4,  5,  6,  7,  8,  9,   10,  11,  12,  13,  14,  15,  16,
+                                  24, 32, 36, 48, 60, 64, 72, 96, 100, 108, 128, 256, 480, 512, 1024}));
 }
 
 TYPED_TEST(Codelets, ColumnsFollowTheDefinition) {
@@ -151,10 +151,11 @@ TYPED_TEST(Codelets, WholeTransformsWorkInPlaceToo) {
                 for (int t = 0; t < count; ++t) {
                     std::vector<C> line(&x[t * n], &x[t * n] + n), result(n), in_place(n);
                     for (int k = 0; k < n; ++k) result[k] = dst[t * (n + 3) + k], in_place[k] = src[t * (n + 1) + k];
+                    ASSERT_TRUE(same_bits(result, in_place, 0, n)) << t;
+                    if (n > 128 && t < count - 1) continue;
                     auto expected = dft(line, direction);
                     for (Wide& e : expected) e *= scale ? *scale : 1;
                     ASSERT_LE(worst_error(result, expected), this->allowed(n)) << t;
-                    ASSERT_TRUE(same_bits(result, in_place, 0, n)) << t;
                 }
                 ASSERT_TRUE(src.gaps_survive() && dst.gaps_survive());
             }

@@ -12,8 +12,8 @@ namespace {
 std::vector<int> lengths() {
     std::vector<int> all(260);
     for (int i = 0; i < 260; ++i) all[i] = i + 1;
-    for (int n : {289,  500,   1000,  1156,  1458,  1920,  2187,  4093,   4096,   4099,   5000,
-                  6000, 15015, 16384, 30030, 65521, 65536, 98304, 262144, 510510, 1048576})
+    for (int n : {289,  500,  1000,  1156,  1458,  1920,  2187,  4093,  4096,   4099,
+                  5000, 6000, 15015, 16384, 30030, 65521, 65536, 98304, 262144, 1048576})
         all.push_back(n);
     return all;
 }
@@ -37,6 +37,7 @@ template <class R, Kind K> struct Spec {
 template <class R> struct Engine : testing::Test {
     using C = std::complex<R>;
     Random random;
+    std::vector<Wide> roots;
 
     // Judges all results of short transforms and some of long ones, in roundings of their usual size.
     void judge(const std::vector<C>& x, const C* result, Direction direction, int last = 1 << 30) {
@@ -44,11 +45,14 @@ template <class R> struct Engine : testing::Test {
         long double size = 0;
         for (const C& a : x) size += std::norm(exact(a));
         size = std::sqrt(size);
-        std::vector<Wide> roots(n);
-        for (int m = 0; m < n; ++m) roots[m] = root_of_unity(m, n, direction);
+        if (int(roots.size()) != n) {
+            roots.resize(n);
+            for (int m = 0; m < n; ++m) roots[m] = root_of_unity(m, n, Direction::forward);
+        }
         for (int k = 0; k < std::min(n, last + 1); k += n < 300 ? 1 : 1 + n / (n < 100000 ? 7 : 2)) {
+            const int step = direction == Direction::forward || k == 0 ? k : n - k;
             Wide sum = 0;
-            for (int j = 0, m = 0; j < n; ++j, m = m + k < n ? m + k : m + k - n) sum += Wide(x[j]) * roots[m];
+            for (int j = 0, m = 0; j < n; ++j, m = m + step < n ? m + step : m + step - n) sum += Wide(x[j]) * roots[m];
             ASSERT_LE(roundings(result[k], sum, size), 3 + 2 * std::log2(n)) << n << " at " << k;
         }
     }

@@ -31,13 +31,22 @@ template <class R, int P, int Q> inline constexpr WholeTransforms<R> two_steps =
 
 template <class R> WholeTransform<R>* whole_transform(int length, Direction direction) {
     static constexpr WholeTransforms<R> all[] = {
-        one_step<R, 1>,       one_step<R, 2>,       one_step<R, 3>,       one_step<R, 4>,       one_step<R, 5>,
-        one_step<R, 6>,       one_step<R, 7>,       one_step<R, 8>,       one_step<R, 9>,       one_step<R, 10>,
-        one_step<R, 11>,      two_steps<R, 3, 4>,   one_step<R, 13>,      one_step<R, 14>,      one_step<R, 15>,
-        two_steps<R, 4, 4>,   two_steps<R, 4, 6>,   two_steps<R, 8, 4>,   two_steps<R, 4, 9>,   two_steps<R, 6, 8>,
-        two_steps<R, 15, 4>,  two_steps<R, 8, 8>,   two_steps<R, 9, 8>,   two_steps<R, 12, 8>,  two_steps<R, 20, 5>,
-        two_steps<R, 9, 12>,  two_steps<R, 16, 8>,  two_steps<R, 20, 8>,  two_steps<R, 20, 10>, two_steps<R, 16, 16>,
-        two_steps<R, 24, 16>, two_steps<R, 24, 20>, two_steps<R, 32, 16>, two_steps<R, 32, 32>,
+        one_step<R, 1>,       one_step<R, 2>,
+        one_step<R, 3>,       one_step<R, 4>,
+        one_step<R, 5>,       one_step<R, 6>,
+        one_step<R, 7>,       sizeof(R) == 8 ? two_steps<R, 2, 4> : one_step<R, 8>,
+        one_step<R, 9>,       one_step<R, 10>,
+        one_step<R, 11>,      two_steps<R, 3, 4>,
+        one_step<R, 13>,      one_step<R, 14>,
+        one_step<R, 15>,      two_steps<R, 4, 4>,
+        two_steps<R, 4, 6>,   two_steps<R, 8, 4>,
+        two_steps<R, 4, 9>,   two_steps<R, 6, 8>,
+        two_steps<R, 15, 4>,  two_steps<R, 8, 8>,
+        two_steps<R, 9, 8>,   two_steps<R, 12, 8>,
+        two_steps<R, 20, 5>,  two_steps<R, 9, 12>,
+        two_steps<R, 16, 8>,  two_steps<R, 16, 16>,
+        two_steps<R, 24, 20>, two_steps<R, 32, 16>,
+        two_steps<R, 32, 32>,
     };
     for (auto& one : all)
         if (one.length == length) return one.directions[int(direction)];
