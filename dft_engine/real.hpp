@@ -26,7 +26,16 @@ __attribute__((flatten, noipa)) void recombine(const R* src, R first, R middle, 
         return V{permute(a.v, a.v, [](int i) { return 2 * (W - 1 - i / 2) + i % 2; }) * mirror.v};
     };
     const R centre[2] = {src[half / 2 * 2], src[half / 2 * 2 + 1]};
-    for (int k = 1; 2 * k < half; k += W) {
+    int k = 1;
+    // What was stored number by number just now would reach a vector late.
+    for (; half <= 8 && 2 * k < half; ++k) {
+        const R *a = src + 2 * k, *b = src + 2 * (half - k), *w = factors + 2 * k;
+        const R re = a[0] - b[0], im = a[1] + b[1], sine = D == Direction::forward ? w[1] : -w[1];
+        const R sum[2] = {a[0] + b[0], a[1] - b[1]}, difference[2] = {re * w[0] - im * sine, im * w[0] + re * sine};
+        dst[2 * k] = sum[0] + difference[0], dst[2 * k + 1] = sum[1] + difference[1];
+        dst[2 * (half - k)] = sum[0] - difference[0], dst[2 * (half - k) + 1] = difference[1] - sum[1];
+    }
+    for (; 2 * k < half; k += W) {
         const int live = std::min(W, (half + 1) / 2 - k), opposite = 2 * (half - k - W + 1);
         const Mask last = first_lanes(2 * live) << 2 * (W - live);
         V a = load_complex<V>(src + 2 * k, live), b = turned_back({load<Reals>(src + opposite, last)});
