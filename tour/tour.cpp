@@ -98,6 +98,38 @@ void convolutions() {
     orx::layer_function<int(void**)>("orx_conv_avx512_deletetask")(&task);
 }
 
+void sparse_products() {
+    auto multiply =
+        orx::layer_function<void(const int*, const int*, const int*, const int*, const double*, const double*,
+                                 const int*, const int*, const int*, const double*, double*, const double*)>(
+            "orx_spblas_avx512_dcsr0ng__c__mvout_par");
+    // Every point of a grid takes four times its own value less those of its neighbours.
+    const int side = 100, points = side * side, first = 1;
+    std::vector<double> values, x(points), y(points);
+    std::vector<int> columns, starts{0};
+    for (int point = 0; point < points; ++point) {
+        const int i = point / side, j = point % side;
+        auto add = [&](bool exists, int column, double value) {
+            if (exists) columns.push_back(column), values.push_back(value);
+        };
+        add(i > 0, point - side, -1), add(j > 0, point - 1, -1), add(true, point, 4);
+        add(j < side - 1, point + 1, -1), add(i < side - 1, point + side, -1);
+        starts.push_back(int(columns.size()));
+        x[point] = (i + 1) * (j + 1);
+    }
+    const double one = 1, zero = 0;
+    auto run = [&] {
+        multiply(&first, &points, &points, &points, &one, values.data(), columns.data(), &starts[0], &starts[1],
+                 x.data(), y.data(), &zero);
+    };
+    run();
+    bool right = true;  // such a surface is level on the inside; at the far edges its missing neighbours stand out
+    for (int i = 1; i <= side; ++i)
+        for (int j = 1; j <= side; ++j)
+            right &= y[(i - 1) * side + j - 1] == (side + 1) * ((i == side ? j : 0) + (j == side ? i : 0));
+    show("sparse matrices: five points of a grid of 100 x 100", right, 2.0 * values.size(), run);
+}
+
 }  // namespace
 
 int main() {
@@ -107,5 +139,6 @@ int main() {
     matrices();
     extended_precision();
     convolutions();
+    sparse_products();
     return failures != 0;
 }
