@@ -62,20 +62,26 @@ template <class T> int reach(const Csr<T>& a, int m) {
     return highest + 1 - a.base;
 }
 
+template <class T> Matrix<T> dense(T* data, int step, char layout) {
+    return layout == 'c' ? Matrix<T>{data, step, 1} : Matrix<T>{data, 1, step};
+}
+
 // Columns first to end of C, or rows of it where a general product has dense matrices by rows.
 template <class T> void mm(Use use, const Csr<T>& a, int first, int end, const int* m, const int* n, const int* k,
-                           const T* alpha, Matrix<const T> b, const T* beta, Matrix<T> c) {
+                           const T* alpha, const T* b, int ldb, const T* beta, T* c, int ldc, char layout) {
     if (first >= end) return;
-    bool general = use.keep == Keep::all && !transposes(use), by_slice_of_rows = general && c.right == 1;
+    const bool general = use.keep == Keep::all && !transposes(use), by_slice_of_rows = general && layout == 'c';
     auto product = [&](Rows<const T> b, Rows<T> c, int n) {
         RowsProduct<T> product{
             *alpha, *beta, {b.data - a.base * b.step, b.step}, {c.data - a.base * c.step, c.step}, n};
         if (!writes_own_rows_only(use)) product = product.scaled(a.base, transposes(use) ? *k : *m);
         multiply(use, a, by_slice_of_rows ? first : 0, by_slice_of_rows ? end : *m, product);
     };
-    if (by_slice_of_rows) return product({b.data, b.down}, {c.data, c.down}, *n);
+    if (by_slice_of_rows) return product({b, ldb}, {c, ldc}, *n);
+    const auto operand = dense(b, ldb, layout);
+    const auto result = dense(c, ldc, layout);
     int b_rows = general ? reach(a, *m) : *m, c_rows = transposes(use) ? *k : *m;
-    by_rows(b.block(0, first), b_rows, c.block(0, first), c_rows, end - first, product, !is_zero(*beta));
+    by_rows(operand.block(0, first), b_rows, result.block(0, first), c_rows, end - first, product, !is_zero(*beta));
 }
 
 // y = A x, where each row ends at the beginning of the next.
@@ -103,10 +109,6 @@ void symmetric_mv(bool lower, int n, const double* val, const int* indx, const i
     }
 }
 
-template <class T> Matrix<T> dense(T* data, int step, const char* layout) {
-    return *layout == 'c' ? Matrix<T>{data, step, 1} : Matrix<T>{data, 1, step};
-}
-
 constexpr bool same(const char* a, const char* b) { return *a == *b && (!*a || same(a + 1, b + 1)); }
 
 }  // namespace
@@ -132,19 +134,19 @@ constexpr bool same(const char* a, const char* b) { return *a == *b && (!*a || s
         const int* m, const int* k, const T* alpha, CSR(T), const T* x, T* y, const T* beta) { \
         mv<T>(use_of(#code), {val, indx, pntrb, pntre, base}, 0, *m, 0, k, alpha, x, beta, y); \
     }
-#define MM_PAR_OF(code, p, T, base, layout)                                                                  \
-    ORX_EXPORT void orx_spblas_avx512_##p##csr##base##code##layout##__mmout_par(                             \
-        const int* first, const int* last, const int* m, const int* n, const int* k, const T* alpha, CSR(T), \
-        const T* b, const int* ldb, T* c, const int* ldc, const T* beta) {                                   \
-        mm<T>(use_of(#code), {val, indx, pntrb, pntre, base}, *first - 1, *last, m, n, k, alpha,             \
-              dense(b, *ldb, #layout), beta, dense(c, *ldc, #layout));                                       \
+#define MM_PAR_OF(code, p, T, base, layout)                                                                        \
+    ORX_EXPORT void orx_spblas_avx512_##p##csr##base##code##layout##__mmout_par(                                   \
+        const int* first, const int* last, const int* m, const int* n, const int* k, const T* alpha, CSR(T),       \
+        const T* b, const int* ldb, T* c, const int* ldc, const T* beta) {                                         \
+        mm<T>(use_of(#code), {val, indx, pntrb, pntre, base}, *first - 1, *last, m, n, k, alpha, b, *ldb, beta, c, \
+              *ldc, *#layout);                                                                                     \
     }
-#define MM_SEQ_OF(code, p, T, base, layout)                                                                         \
-    ORX_EXPORT void orx_spblas_avx512_##p##csr##base##code##layout##__mmout_seq(                                    \
-        const int* m, const int* n, const int* k, const T* alpha, CSR(T), const T* b, const int* ldb, T* c,         \
-        const int* ldc, const T* beta) {                                                                            \
-        mm<T>(use_of(#code), {val, indx, pntrb, pntre, base}, 0, *n, m, n, k, alpha, dense(b, *ldb, #layout), beta, \
-              dense(c, *ldc, #layout));                                                                             \
+#define MM_SEQ_OF(code, p, T, base, layout)                                                                  \
+    ORX_EXPORT void orx_spblas_avx512_##p##csr##base##code##layout##__mmout_seq(                             \
+        const int* m, const int* n, const int* k, const T* alpha, CSR(T), const T* b, const int* ldb, T* c,  \
+        const int* ldc, const T* beta) {                                                                     \
+        mm<T>(use_of(#code), {val, indx, pntrb, pntre, base}, 0, *n, m, n, k, alpha, b, *ldb, beta, c, *ldc, \
+              *#layout);                                                                                     \
     }
 
 ORX_EXPORT void orx_spblas_avx512_dcsr1ng__f__gemvout_par(const int* first, const int* last, const int*, const int*,

@@ -253,6 +253,7 @@ template <class T, class Kept> ORX_INLINE T dot(Line<T> a, Kept kept, Term term,
         if (kept.has(*a.indx)) sum.add(*a.val, load_single(x + *a.indx));
     return sum.value(term);
 }
+
 // y[column] += term(v) * f for the elements of the line whose column counts, one after the other: a column may repeat.
 template <class T, class Kept> ORX_INLINE void spread(const Line<T>& a, Kept kept, Term term, const T& f, T* y) {
     Factor<T, Single<T>> factor(f, term);

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <string>
 
+#include "core/controls.hpp"
 #include "core/layer.hpp"
 #include "tests/fenced.hpp"
 #include "tests/numbers.hpp"
@@ -141,11 +142,12 @@ template <class T> struct Trial : Case<T> {
           c_rows(kernel.transposes() ? this->k : this->m),
           first(this->slice.first + 1),
           last(this->slice.end),
-          b(b_rows, this->n, layout(), kernel.on_vectors() ? 0 : 3, random),
-          c(c_rows, this->n, layout(), kernel.on_vectors() ? 0 : 3, random),
+          b(b_rows, this->n, layout(), gap(), random),
+          c(c_rows, this->n, layout(), gap(), random),
           before(c) {}
 
     char layout() const { return kernel.on_vectors() ? 'f' : kernel.layout; }
+    int gap() const { return kernel.on_vectors() || this->m == 1 ? 0 : 3; }
     Range whole() const { return {0, kernel.on_vectors() ? 1 : this->n}; }
 
     // With beta zero the old result must not be read.
@@ -410,13 +412,16 @@ template <class T> void check(const Kernel& kernel) {
     Random random;
     const int w = 64 / sizeof(T), order = 4 * w + 5, n = kernel.on_vectors() ? 1 : w + 3;
     const int other = kernel.type == 'g' ? order + 9 : order, sliced = kernel.on_vectors() ? order : n;
+    const Range one_row =
+        kernel.on_vectors() || (kernel.type == 'g' && kernel.layout == 'c') ? Range{0, 1} : Range{1, n / 2};
     const T alpha = random.number<T>(), beta = random.number<T>();
     for (const Case<T>& asked : std::vector<Case<T>>{{order, order, n, {0, sliced}, alpha, beta},
                                                      {order, other, n, {1, sliced / 2}, alpha, T(0)},
                                                      {other, order, n, {0, sliced}, T(0), T(1)},
                                                      {order, order, n, {sliced / 2, sliced}, alpha, T(-0.0)},
                                                      {order, order, n, {2, 2}, alpha, beta},
-                                                     {1, 1, 1, {0, 1}, alpha, beta}}) {
+                                                     {1, 1, 1, {0, 1}, alpha, beta},
+                                                     {1, 1, n, one_row, alpha, beta}}) {
         SCOPED_TRACE(testing::Message() << kernel.name << ": " << asked.m << " x " << asked.k << ", " << asked.n
                                         << " columns, slice " << asked.slice.first << " to " << asked.slice.end
                                         << ", alpha " << asked.alpha << ", beta " << asked.beta);
@@ -448,7 +453,8 @@ TEST(SparseKernels, DoWhatTheirNamesSay) {
     EXPECT_GT(checked, 0) << "no list of names";
 }
 
-// Threads share a product by slices: whichever they take, the result is the same to the last bit.
+// Threads share a product by slices: whichever they take, the result is the same to the last bit, with memory and
+// without.
 TEST(SparseKernels, SlicesAddUpToTheWhole) {
     using T = std::complex<float>;
     Random random;
@@ -475,6 +481,13 @@ TEST(SparseKernels, SlicesAddUpToTheWhole) {
         multiply(whole, 1, end);
         multiply(pieces, 1, 1), multiply(pieces, 2, 11), multiply(pieces, 12, end);
         EXPECT_TRUE(same_bits(whole.array, pieces.array, 0, whole.array.size())) << code;
+        for (int request : {1, 2}) {
+            Dense<T> refused = before;
+            orx_core_refuse_memory(request, 1);
+            multiply(refused, 1, end);
+            EXPECT_TRUE(same_bits(whole.array, refused.array, 0, whole.array.size())) << code;
+        }
+        orx_core_refuse_memory(0, 0);
     }
 }
 
