@@ -272,7 +272,7 @@ std::vector<std::string> reports;
 
 TYPED_TEST(Level3, RefusedMemoryChangesNoResult) {
     orx_core_listen([](const char* routine, int) { reports.push_back(routine); });
-    this->shapes = {{13, 7}, {130, 33}};
+    this->shapes = {{13, 7}, {270, 5}};
     for (auto [from, count] : {std::pair(1, 99), {2, 1}}) {
         refused = {from, count};
         this->symmetric_products();

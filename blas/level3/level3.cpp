@@ -4,13 +4,23 @@
 //   TRMM, TRSM                  B = alpha A B or B = alpha A^-1 B, where A is triangular
 // From the right, A and B change places.
 #include "blas/gemm/kernel_info.hpp"
-#include "blas/level3/compact.hpp"
+#include "blas/level3/packed_trmm.hpp"
 #include "frame/core.hpp"
 
 namespace orx {
 namespace {
 
 Area stored_in(const char* uplo) { return option_is(uplo, 'U') ? Area::upper : Area::lower; }
+
+template <class T> Triangle<T> decode_triangle(const char* side, const char* uplo, const char* transa, const char* diag,
+                                               const T* a, int lda) {
+    return {option_is(side, 'L') ? Side::left : Side::right,
+            stored_in(uplo),
+            decode_op<T>(transa),
+            !option_is(diag, 'N'),
+            a,
+            lda};
+}
 
 template <class T> gemm_kernel_info<T> kernel_info(const gemm_op_desc<T>& op, const gemm_matrix_desc& a,
                                                    const gemm_matrix_desc& b, const gemm_matrix_desc* c) {
@@ -22,6 +32,9 @@ template <class T> gemm_kernel_info<T> kernel_info(const gemm_op_desc<T>& op, co
 
 template <class T, bool hermitian> void symm(const char* side, const char* uplo, int m, int n, T alpha, const T* a,
                                              int lda, const T* b, int ldb, T beta, T* c, int ldc) {
+    bool left = option_is(side, 'L');
+    if ((left ? m : n) <= compact_order<T>)
+        return compact_symm<T, hermitian>(left, stored_in(uplo), m, n, alpha, a, lda, b, ldb, beta, c, ldc);
     auto op = describe(hermitian ? Operation::hemm : Operation::symm, {.side = side, .uplo = uplo}, alpha, beta);
     int order = op.side_code == 0 ? m : n;
     auto a_desc = describe(a, order, order, lda, nullptr, uplo), b_desc = describe(b, m, n, ldb, nullptr),
@@ -41,6 +54,9 @@ template <bool hermitian> Letters rank_update_letters(const char* uplo, const ch
 template <class T, bool hermitian>
 void syrk(const char* uplo, const char* trans, int n, int k, T alpha, const T* a, int lda, T beta, T* c, int ldc) {
     if (n <= 0 || (is_one(beta) && (k <= 0 || is_zero(alpha)))) return;
+    if (n < 2 * Lanes<T>::count)  // beyond that, half of the product would be wasted
+        return compact_rank_update<T, hermitian>(false, stored_in(uplo), option_is(trans, 'N'), n, k, alpha, a, lda, a,
+                                                 lda, beta, c, ldc);
     auto letters = rank_update_letters<hermitian>(uplo, trans);
     auto op = describe(hermitian ? Operation::herk : Operation::syrk, letters, alpha, beta);
     auto left = describe(a, n, k, lda, letters.transa), right = describe(a, n, k, lda, letters.transb),
@@ -55,6 +71,9 @@ void syrk(const char* uplo, const char* trans, int n, int k, T alpha, const T* a
 template <class T, bool hermitian> void syr2k(const char* uplo, const char* trans, int n, int k, T alpha, const T* a,
                                               int lda, const T* b, int ldb, T beta, T* c, int ldc) {
     if (n <= 0 || (is_one(beta) && (k <= 0 || is_zero(alpha)))) return;
+    if (n <= compact_order<T>)
+        return compact_rank_update<T, hermitian>(true, stored_in(uplo), option_is(trans, 'N'), n, k, alpha, a, lda, b,
+                                                 ldb, beta, c, ldc);
     auto letters = rank_update_letters<hermitian>(uplo, trans);
     auto op = describe(hermitian ? Operation::her2k : Operation::syr2k, letters, alpha, beta);
     auto left = describe(a, n, k, lda, letters.transa), right = describe(b, n, k, ldb, letters.transb),
@@ -79,9 +98,8 @@ template <class T, Operation operation> void trxm(const char* side, const char* 
                                                   const char* diag, int m, int n, T alpha, const T* a, int lda, T* b,
                                                   int ldb) {
     if (m <= 0 || n <= 0) return;
-    if (compact_triangle<T, operation>(option_is(side, 'L'), option_is(uplo, 'U'), decode_op<T>(transa),
-                                       !option_is(diag, 'N'), m, n, alpha, a, lda, b, ldb))
-        return;
+    auto triangle = decode_triangle(side, uplo, transa, diag, a, lda);
+    if (compact_triangle<T, operation>(triangle, m, n, alpha, b, ldb)) return;
     auto op = describe(operation, {side, uplo, diag, transa}, alpha, T(1));
     int order = op.side_code == 0 ? m : n;
     auto a_desc = describe(a, order, order, lda, transa, uplo, diag), b_desc = describe(b, m, n, ldb, nullptr);
@@ -89,10 +107,10 @@ template <class T, Operation operation> void trxm(const char* side, const char* 
     kinfo.driver(&op, &a_desc, &b_desc, nullptr, nullptr, &kinfo);
 }
 
-template <class T>
-void ptrmm(bool left, Area stored, Op op, bool unit, int m, int n, T alpha, const T* packed, T* b, int ldb) {
-    auto columns = packed_columns(stored, packed, left ? m : n);
-    if (scale_matrix(m, n, alpha, b, ldb)) triangular_small<false>(left, stored, op, unit, m, n, columns, b, ldb);
+template <class T> void ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, int m, int n,
+                              T alpha, const T* packed, T* b, int ldb) {
+    if (scale_matrix(m, n, alpha, b, ldb))
+        packed_trmm(decode_triangle(side, uplo, transa, diag, packed, 0), m, n, b, ldb);
 }
 
 }  // namespace
@@ -142,12 +160,11 @@ FOR_EACH_TYPE(X)
 FOR_EACH_COMPLEX(X)
 #undef X
 
-#define X(p, T)                                                                                                      \
-    ORX_EXPORT void orx_blas_avx512_x##p##ptrmm(const char* side, const char* uplo, const char* transa,              \
-                                                const char* diag, const int* m, const int* n, const T* alpha,        \
-                                                const T* ap, T* b, const int* ldb) {                                 \
-        ptrmm<T>(option_is(side, 'L'), stored_in(uplo), decode_op<T>(transa), !option_is(diag, 'N'), *m, *n, *alpha, \
-                 ap, b, *ldb);                                                                                       \
+#define X(p, T)                                                                                               \
+    ORX_EXPORT void orx_blas_avx512_x##p##ptrmm(const char* side, const char* uplo, const char* transa,       \
+                                                const char* diag, const int* m, const int* n, const T* alpha, \
+                                                const T* ap, T* b, const int* ldb) {                          \
+        ptrmm<T>(side, uplo, transa, diag, *m, *n, *alpha, ap, b, *ldb);                                      \
     }
 FOR_EACH_REAL(X)
 #undef X
