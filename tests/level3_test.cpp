@@ -1,5 +1,7 @@
 // Every operation is judged by the same plain product in long double; only the elements of its matrices differ. What an
 // operation must not read is NaN: the far triangle, a unit diagonal, the imaginary part of a Hermitian one.
+#include "blas/gemm/kernel_info.hpp"
+#include "blas/gemm/plan.hpp"
 #include "core/controls.hpp"
 #include "core/layer.hpp"
 #include "tests/blas_matrix.hpp"
@@ -143,8 +145,10 @@ struct Shape {
 template <class T> struct Level3 : testing::Test {
     Random random;
     T alpha = random.number<T>(), beta = random.number<T>();
-    std::vector<Shape> shapes{{1, 1},  {1, 7},  {3, 4},    {5, 17}, {7, 7},   {9, 9},    {10, 200},
-                              {11, 1}, {13, 7}, {17, 400}, {31, 9}, {129, 1}, {130, 33}, {400, 5}};
+    std::vector<Shape> shapes{{1, 1},  {1, 7},  {3, 4},    {5, 17}, {7, 7},    {9, 9},  {10, 200},
+                              {11, 1}, {13, 7}, {17, 400}, {31, 9}, {130, 33}, {270, 3}};
+
+    bool small_blocks = false;  // go straight to the blocked driver, with blocks so small that every loop turns over
 
     void symmetric_products();
     void rank_updates();
@@ -222,6 +226,21 @@ template <class T> void Level3<T>::rank_updates() {
                     }
 }
 
+template <class T> void run_in_small_blocks(Operation operation, char side, char uplo, char trans, char diag, T alpha,
+                                            BlasMatrix<T>& triangle, BlasMatrix<T>& b) {
+    auto op = describe(operation, {&side, &uplo, &diag, &trans}, alpha, T(1));
+    auto a_desc = describe(triangle.data(), triangle.rows(), triangle.rows(), *triangle.ld(), &trans, &uplo, &diag),
+         b_desc = describe(b.data(), b.rows(), b.columns(), *b.ld(), nullptr);
+    gemm_kernel_info<T> kinfo;
+    gemm_blk_info_init<T>(&kinfo.blk);
+    gemm_initialize_kernel_info(&op, &a_desc, &b_desc, nullptr, &kinfo.blk, &kinfo);
+    gemm_buffers plan;
+    gemm_initialize_buffers<T>(&a_desc, &a_desc, &kinfo.blk, &plan);
+    plan.mc = 32, plan.kc = 48, plan.nc = 12;
+    kinfo.driver(&op, &a_desc, &b_desc, nullptr, &plan, &kinfo);
+    plan.free(&plan);
+}
+
 template <class T> void Level3<T>::triangles() {
     for (auto [order, other] : shapes)
         for (char side : {'L', 'R'})
@@ -234,9 +253,13 @@ template <class T> void Level3<T>::triangles() {
                         Triangular<T> a(random, order, uplo, diag);
                         auto whole = op(trans, a.whole);
                         auto b = random_matrix<T>(random, m, n), product = b, solution = b;
-                        auto run = [&](const char* name, BlasMatrix<T>& x) {
-                            call<T>(name, side, uplo, trans, diag, m, n, alpha, a.triangle.data(), *a.triangle.ld(),
-                                    x.data(), *x.ld());
+                        auto run = [&](std::string name, BlasMatrix<T>& x) {
+                            if (small_blocks)
+                                run_in_small_blocks(name == "trsm" ? Operation::trsm : Operation::trmm, side, uplo,
+                                                    trans, diag, alpha, a.triangle, x);
+                            else
+                                call<T>(name, side, uplo, trans, diag, m, n, alpha, a.triangle.data(), *a.triangle.ld(),
+                                        x.data(), *x.ld());
                         };
                         run("trmm", product);
                         auto expected = side == 'L' ? whole * dense(b) : dense(b) * whole;
@@ -265,6 +288,11 @@ template <class T> void Level3<T>::triangles() {
 TYPED_TEST(Level3, SymmetricProducts) { this->symmetric_products(); }
 TYPED_TEST(Level3, RankUpdates) { this->rank_updates(); }
 TYPED_TEST(Level3, Triangles) { this->triangles(); }
+TYPED_TEST(Level3, TrianglesInSmallBlocks) {
+    this->small_blocks = true;
+    this->shapes = {{110, 50}};
+    this->triangles();
+}
 
 // --- What else can happen
 
@@ -272,7 +300,7 @@ std::vector<std::string> reports;
 
 TYPED_TEST(Level3, RefusedMemoryChangesNoResult) {
     orx_core_listen([](const char* routine, int) { reports.push_back(routine); });
-    this->shapes = {{13, 7}, {270, 5}};
+    this->shapes = {{13, 7}, {is_complex<TypeParam> ? 135 : 270, 2}};
     for (auto [from, count] : {std::pair(1, 99), {2, 1}}) {
         refused = {from, count};
         this->symmetric_products();

@@ -139,22 +139,21 @@ template <class T, Operation operation> int triangular_driver(gemm_op_desc<T>* o
         return 0;
     }
     bool left = op->side_code == 0;
-    Triangular<T, operation> work{*a, *b, left, left == is_upper(*a), {}, *kinfo};
-    if (plan) work.plan = *plan;
-    else if (solving)
-        gemm_initialize_trsm_buffers<T>(op->side_code, left ? a : b, left ? b : a, &kinfo->blk, &work.plan);
-    else plan_trmm<T>(left, *a, *b, kinfo->blk, &work.plan);
-    work.plan.alloc(&work.plan);
-    if (orx_serv_check_ptr_and_warn(work.plan.base, operation_name<T>(operation))) {
+    gemm_buffers own;
+    if (!plan && solving) gemm_initialize_trsm_buffers<T>(op->side_code, left ? a : b, left ? b : a, &kinfo->blk, &own);
+    else if (!plan) plan_trmm<T>(left, *a, *b, kinfo->blk, &own);
+    gemm_buffers* memory = plan ? plan : &own;
+    if (!memory->base) memory->alloc(memory);
+    if (orx_serv_check_ptr_and_warn(memory->base, operation_name<T>(operation))) {
         kinfo->small_dispatch(op, a, b, nullptr);
         return 0;
     }
     if (!is_one(op->alpha)) kinfo->scale_c(b, &op->alpha);
     if (!is_zero(op->alpha)) {
         op->alpha = one<T>;
-        work.run();
+        Triangular<T, operation>{*a, *b, left, left == is_upper(*a), *memory, *kinfo}.run();
     }
-    if (!plan) work.plan.free(&work.plan);
+    if (!plan) own.free(&own);
     return 0;
 }
 
