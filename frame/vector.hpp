@@ -14,6 +14,7 @@
 namespace orx {
 
 #define ORX_INLINE __attribute__((always_inline)) inline
+#define ORX_INLINE_LAMBDA __attribute__((always_inline))  // stands behind the parameters
 
 template <class R, int W> struct vector_type { typedef R type __attribute__((vector_size(W * sizeof(R)))); };
 template <class R, int W = 64 / sizeof(R)> using vec = typename vector_type<R, W>::type;
@@ -231,6 +232,18 @@ template <int Rest = 1, class V> ORX_INLINE auto fold(const V& a) {
     if constexpr (width < V >> Rest) return fold<Rest>(half<0>(a) + half<1>(a));
     else if constexpr (Rest == 1) return a[0];
     else return a;
+}
+
+// Quarter k of the result is row k, its quarters added up: cheaper than to fold four vectors one by one.
+template <class V> ORX_INLINE V fold_into_quarters(const V& row0, const V& row1, const V& row2, const V& row3) {
+    constexpr int half = width<V> / 2, quarter = half / 2;
+    auto halves = [](const V& a, const V& b) ORX_INLINE_LAMBDA {
+        return permute(a, b, [](int i) { return i < half ? i : i + half; }) +
+               permute(a, b, [](int i) { return i < half ? i + half : i + 2 * half; });
+    };
+    V a = halves(row0, row1), b = halves(row2, row3);
+    return permute(a, b, [](int i) { return i / quarter * 2 * quarter + i % quarter; }) +
+           permute(a, b, [](int i) { return i / quarter * 2 * quarter + quarter + i % quarter; });
 }
 
 // Transposes a square of units, each Unit neighbouring reals: unit j of row i and unit i of row j change places.

@@ -80,6 +80,23 @@ void extended_precision() {
          2.0 * n * n, run);
 }
 
+void matrix_and_vector() {
+    auto solve = orx::layer_function<void(const char*, const char*, const char*, const int*, const double*, const int*,
+                                          double*, const int*)>("orx_blas_avx512_xdtrsv");
+    const char lower = 'L', plain = 'N', unit = 'U';
+    const int n = 500, step = 1;
+    std::vector<double> running(n * n, -1.0), b(n, 0.0);  // x[i] - x[0] - ... - x[i - 1] = b[i]
+    b[0] = 1e-300;
+    auto x = b;
+    solve(&lower, &plain, &unit, &n, running.data(), &n, x.data(), &step);
+    bool right = true;
+    for (int i = 1; i < n; ++i) right &= x[i] == std::ldexp(b[0], i - 1);
+    show("matrix and vector: a triangle of order 500 solved", right, 1.0 * n * n, [&] {
+        x = b;
+        solve(&lower, &plain, &unit, &n, running.data(), &n, x.data(), &step);
+    });
+}
+
 void convolutions() {
     auto create = orx::layer_function<int(void**, int, int, int, int, int, int, const int*, const int*, const int*)>(
         "orx_conv_avx512_newtask");
@@ -137,6 +154,7 @@ int main() {
     std::printf("Kernel layer for processor class %d\n", version);
     vectors();
     matrices();
+    matrix_and_vector();
     extended_precision();
     convolutions();
     sparse_products();

@@ -2,10 +2,10 @@
 // columns share each element of the vectors, and a column is read once for all that is wanted of it.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "blas/level2/matrix.hpp"
+#include "blas/level2/sums.hpp"
 #include "frame/view.hpp"
 
 namespace orx {
@@ -37,9 +37,6 @@ template <int P, class Storage> ORX_INLINE auto columns(const Storage& a, int j)
     return panel;
 }
 
-// As many columns as the eight vector registers bear: a complex one takes two sums.
-template <class M> constexpr int panel_width = is_complex<M> ? 2 : 4;
-
 // Calls f(j, width) for panels of columns from begin to end, in this direction or from the end on. The width, known at
 // compile time, is P, and less for the last columns.
 template <int P, class F> ORX_INLINE void for_panels(int begin, int end, bool ascending, F f) {
@@ -57,91 +54,14 @@ template <int P, class F> ORX_INLINE void for_panels(int begin, int end, bool as
     }
 }
 
-// Registers of a column of M whose elements face those of a vector of T: a real one stands before both parts.
-template <class T, class M, class Rows> ORX_INLINE auto load_column(const M* p, Rows rows) {
-    if constexpr (is_complex<T> == is_complex<M>) return Lanes<T>::load(p, rows).reals;
-    else {
-        constexpr bool all = std::is_same_v<Rows, typename Lanes<T>::All>;
-        auto reals = Lanes<M>::load(p, std::conditional_t<all, int, Rows>(rows)).reals;
-        return permute(reals, reals, [](int i) { return i / 2; });
-    }
-}
-
-// c + a b in these rows, c in the others whatever a and b hold there.
-template <class T, class Rows, class Reals>
-ORX_INLINE Reals fma_in(Rows rows, const Reals& a, const Reals& b, const Reals& c) {
-    if constexpr (std::is_same_v<Rows, typename Lanes<T>::All>) return fma(a, b, c);
-    else return select(Lanes<T>::mask(rows), fma(a, b, c), c);
-}
-
-// Both sums below keep the products of unlike parts of complex numbers apart and join them at the end: a term costs two
-// multiply-adds and no shuffle.
-struct Nothing {};
-template <class M, class T> using Crossed = std::conditional_t<is_complex<M>, typename Lanes<T>::Reals, Nothing>;
-
-// One number for a whole column.
-template <class M, class T> struct Factor {
-    typename Lanes<T>::Reals straight;
-    [[no_unique_address]] Crossed<M, T> crossed;
-
-    ORX_INLINE explicit Factor(const T& t) {
-        if constexpr (is_complex<M>) {
-            straight = broadcast<decltype(straight)>(t.real());
-            crossed = broadcast<decltype(crossed)>(t.imag());
-        } else straight = Lanes<T>(t).reals;
-    }
-};
-
-// Rows of y + sum of column factor.
-template <class M, class T> struct RowSums {
-    using Reals = typename Lanes<T>::Reals;
-    Reals straight;
-    [[no_unique_address]] Crossed<M, T> crossed = {};
-
-    ORX_INLINE explicit RowSums(const Lanes<T>& y) : straight(y.reals) {}
-
-    template <class Rows> ORX_INLINE void add(Rows rows, const Reals& column, const Factor<M, T>& factor) {
-        straight = fma_in<T>(rows, column, factor.straight, straight);
-        if constexpr (is_complex<M>) crossed = fma_in<T>(rows, column, factor.crossed, crossed);
-    }
-    ORX_INLINE Lanes<T> total() const {
-        if constexpr (is_complex<M>) return fma_alternating(straight, broadcast<Reals>(1), swap_pairs(crossed));
-        else return straight;
-    }
-};
-
-// The sum of column x.
-template <class M, class T> struct DotSum {
-    using Reals = typename Lanes<T>::Reals;
-    Reals straight = {};
-    [[no_unique_address]] Crossed<M, T> crossed = {};
-
-    template <class Rows> ORX_INLINE void add(Rows rows, const Reals& column, const Lanes<T>& x) {
-        straight = fma_in<T>(rows, column, x.reals, straight);
-        if constexpr (is_complex<M>) crossed = fma_in<T>(rows, column, swap_pairs(x.reals), crossed);
-    }
-    ORX_INLINE T total(bool conjugated) const {
-        if constexpr (is_complex<M>) {
-            auto like = fold<2>(straight), unlike = fold<2>(crossed);
-            if (conjugated) return {like[0] + like[1], unlike[0] - unlike[1]};
-            return {like[0] - like[1], unlike[0] + unlike[1]};
-        } else return sum(Lanes<T>(straight));
-    }
-};
-
-// An array of f(0), f(1) ... that the compiler takes apart into registers.
-template <int N, class F> ORX_INLINE auto listed(F f) {
-    return [&]<int... I>(std::integer_sequence<int, I...>) { return std::array{f(I)...}; }
-    (std::make_integer_sequence<int, N>());
-}
-
 // Calls step(i, rows, live) for register after register of rows from row i on: rows are those of any column, live[k]
 // those of column k. Registers begin where the first column is aligned: reads across two cache lines take twice as
 // long.
 template <class T, class M, int P, class Step> ORX_INLINE void for_rows(const Panel<M, P>& a, Step step) {
     constexpr int count = Lanes<T>::count;
-    int i = a.from[0] - int(uintptr_t(a.column[0] + a.from[0]) / sizeof(M) % count);
-    auto ragged_until = [&](int end) {
+    int i = a.from[0];
+    if (a.to[0] - i > 4 * count) i -= int(uintptr_t(a.column[0] + i) / sizeof(M) % count);
+    auto ragged_until = [&](int end) ORX_INLINE_LAMBDA {
         for (; i < end; i += count) {
             Span live[P];
             for (int k = 0; k < P; ++k) live[k] = {a.from[k] - i, a.to[k] - i};
@@ -158,7 +78,7 @@ template <class T, class M, int P, class Step> ORX_INLINE void for_rows(const Pa
 template <class M, int P, class T> ORX_INLINE void add_columns(const Panel<M, P>& a, const T (&t)[P], T* y) {
     using Element = std::remove_const_t<M>;
     auto factor = listed<P>([&](int k) { return Factor<Element, T>(t[k]); });
-    for_rows<T>(a, [&](int i, auto rows, auto& live) {
+    for_rows<T>(a, [&](int i, auto rows, auto& live) ORX_INLINE_LAMBDA {
         RowSums<Element, T> sums(Lanes<T>::load(y + i, rows));
         for (int k = 0; k < P; ++k) sums.add(live[k], load_column<T>(a.column[k] + i, live[k]), factor[k]);
         sums.total().store(y + i, rows);
@@ -169,12 +89,12 @@ template <class M, int P, class T> ORX_INLINE void add_columns(const Panel<M, P>
 template <class M, int P, class T>
 ORX_INLINE void dot_columns(const Panel<M, P>& a, bool conjugated, const T* x, T (&s)[P]) {
     using Element = std::remove_const_t<M>;
-    auto sums = listed<P>([](int) { return DotSum<Element, T>(); });
-    for_rows<T>(a, [&](int i, auto rows, auto& live) {
-        auto xi = Lanes<T>::load(x + i, rows);
-        for (int k = 0; k < P; ++k) sums[k].add(live[k], load_column<T>(a.column[k] + i, live[k]), xi);
+    DotSums<Element, T> dots;
+    for_rows<T>(a, [&](int i, auto rows, auto& live) ORX_INLINE_LAMBDA {
+        Lanes<T> xi = pinned(Lanes<T>::load(x + i, rows).reals);
+        for (int k = 0; k < P; ++k) dots.add(k, live[k], load_column<T>(a.column[k] + i, live[k]), xi);
     });
-    for (int k = 0; k < P; ++k) s[k] = sums[k].total(conjugated);
+    dots.totals(conjugated, s);
 }
 
 // Both in one pass.
@@ -182,18 +102,18 @@ template <class M, int P, class T> ORX_INLINE void add_and_dot_columns(const Pan
                                                                        bool conjugated, const T* x, T (&s)[P]) {
     using Element = std::remove_const_t<M>;
     auto factor = listed<P>([&](int k) { return Factor<Element, T>(t[k]); });
-    auto dots = listed<P>([](int) { return DotSum<Element, T>(); });
-    for_rows<T>(a, [&](int i, auto rows, auto& live) {
-        auto xi = Lanes<T>::load(x + i, rows);
+    DotSums<Element, T> dots;
+    for_rows<T>(a, [&](int i, auto rows, auto& live) ORX_INLINE_LAMBDA {
+        Lanes<T> xi = pinned(Lanes<T>::load(x + i, rows).reals);
         RowSums<Element, T> sums(Lanes<T>::load(y + i, rows));
         for (int k = 0; k < P; ++k) {
             auto column = pinned(load_column<T>(a.column[k] + i, live[k]));
             sums.add(live[k], column, factor[k]);
-            dots[k].add(live[k], column, xi);
+            dots.add(k, live[k], column, xi);
         }
         sums.total().store(y + i, rows);
     });
-    for (int k = 0; k < P; ++k) s[k] = dots[k].total(conjugated);
+    dots.totals(conjugated, s);
 }
 
 // The same on strided vectors, element by element: what is left to do when there is no memory for a copy.
