@@ -3,6 +3,7 @@
 //   next(j)       how much further column j + 1 begins
 //   stored(j)     the rows that the array holds of column j, among them both triangles of a full matrix
 //   stores(i, j)  whether (i, j) is one of them
+//   even          whether stored(j) is the same for all columns
 #pragma once
 
 #include <algorithm>
@@ -14,6 +15,7 @@ namespace orx {
 
 template <class M> struct Dense {
     using Element = std::remove_const_t<M>;
+    static constexpr bool even = true;
 
     M* data;
     int rows, lda;
@@ -27,6 +29,7 @@ template <class M> struct Dense {
 // So many diagonals below and above the main one; each is a row of the array, the topmost first.
 template <class M> struct Band {
     using Element = std::remove_const_t<M>;
+    static constexpr bool even = false;
 
     M* data;
     int rows, lda, below, above;
@@ -40,6 +43,7 @@ template <class M> struct Band {
 // A triangle, column after column without gaps.
 template <class M> struct Packed {
     using Element = std::remove_const_t<M>;
+    static constexpr bool even = true;
 
     M* data;
     int rows;

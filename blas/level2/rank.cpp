@@ -15,11 +15,8 @@ namespace {
 template <class T, size_t N>
 ORX_INLINE void add_multiples(const std::array<const T*, N>& v, int from, int to, const T (&t)[N], T* column) {
     Panel<const T, N> vectors;
-    for (size_t k = 0; k < N; ++k) {
-        vectors.column[k] = v[k];
-        vectors.from[k] = from;
-        vectors.to[k] = to;
-    }
+    std::copy(v.begin(), v.end(), vectors.column);
+    vectors.spans[0] = {from, to};
     add_columns(vectors, t, column);
 }
 template <class T, size_t N>
