@@ -34,7 +34,7 @@ template <class T> ORX_INLINE void multiply_both(int n, T alpha, const Dense<con
     scale(n, beta, y2);
     if (is_zero(alpha)) return;
     auto product = [&](auto y1, auto x2) {
-        for_panels<panel_width<T>>(0, n, [&](int j, auto width) {
+        for_panels<panel_width<T, decltype(y1)>>(0, n, [&](int j, auto width) {
             T t[width], s[width];
             for (int k = 0; k < width; ++k) t[k] = mul(x1[j + k], alpha);
             add_and_dot_columns(columns<width>(a, j), t, y1, is_complex<T>, x2, s);

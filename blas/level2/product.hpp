@@ -49,7 +49,7 @@ ORX_INLINE void add_product(const Dense<const M>& a, int n, T alpha, Vector<cons
 }
 template <class Storage, class T, class Elements>
 ORX_INLINE void add_product(const Storage& a, int n, T alpha, Vector<const T> x, Elements y) {
-    for_panels<panel_width<typename Storage::Element>>(0, n, [&](int j, auto width) {
+    for_panels<panel_width<typename Storage::Element, Elements>>(0, n, [&](int j, auto width) {
         T t[width];
         for (int k = 0; k < width; ++k) t[k] = mul(x[j + k], alpha);
         add_columns(columns<width>(a, j), t, y);
@@ -59,7 +59,7 @@ ORX_INLINE void add_product(const Storage& a, int n, T alpha, Vector<const T> x,
 // y += alpha A' x, A conjugated if wanted.
 template <class Storage, class T, class Elements>
 ORX_INLINE void add_transposed_product(const Storage& a, int n, bool conjugated, T alpha, Elements x, Vector<T> y) {
-    for_panels<panel_width<typename Storage::Element>>(0, n, [&](int j, auto width) {
+    for_panels<panel_width<typename Storage::Element, Elements>>(0, n, [&](int j, auto width) {
         T s[width];
         dot_columns(columns<width>(a, j), conjugated, x, s);
         for (int k = 0; k < width; ++k) y[j + k] = madd(s[k], alpha, y[j + k]);

@@ -11,7 +11,10 @@
 namespace orx {
 
 // As many columns as the eight vector registers bear at once: each takes one sum, a complex one two.
-template <class M> constexpr int panel_width = is_complex<M> ? 2 : 4;
+// Vectors that are strided views meet single columns: they are rare, and every width is code.
+template <class M, class Vector = M*> constexpr int panel_width = !std::is_pointer_v<Vector> ? 1
+                                                                  : is_complex<M>            ? 2
+                                                                                             : 4;
 
 // An array of f(0), f(1) ... that the compiler takes apart into registers.
 template <int N, class F> ORX_INLINE auto listed(F f) {

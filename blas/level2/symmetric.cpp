@@ -10,7 +10,7 @@ namespace {
 // What columns first to last - 1 of the triangle add, each element for itself and for its mirror image.
 template <bool upper, class Storage, class T, class X, class Y>
 ORX_INLINE void add_product(const Storage& a, int first, int last, T alpha, X x, Y y) {
-    for_panels<panel_width<T>>(first, last, [&](int j, auto width) ORX_INLINE_LAMBDA {
+    for_panels<panel_width<T, Y>>(first, last, [&](int j, auto width) ORX_INLINE_LAMBDA {
         auto panel = columns<width>(a, j);
         T t[width], s[width], own[width];
         for (int k = 0; k < width; ++k) t[k] = mul(x[j + k], alpha);

@@ -46,7 +46,7 @@ template <bool upper, bool plain, class Storage, class X>
 ORX_INLINE void multiply(const Storage& a, int n, bool conjugated, bool unit, X x) {
     using T = typename Storage::Element;
     constexpr bool to_the_right = upper == plain;  // of the diagonal lies the triangle of op(A)
-    for_panels<panel_width<T>, to_the_right>(0, n, [&](int j, auto width) ORX_INLINE_LAMBDA {
+    for_panels<panel_width<T, X>, to_the_right>(0, n, [&](int j, auto width) ORX_INLINE_LAMBDA {
         auto panel = columns<width>(a, j);
         Square<plain, Storage, width> square{a, panel, j, conjugated};
         T t[width], s[width] = {};
@@ -66,7 +66,7 @@ template <bool upper, bool plain, class Storage, class X>
 ORX_INLINE void solve(const Storage& a, int n, bool conjugated, bool unit, X x) {
     using T = typename Storage::Element;
     constexpr bool downwards = upper != plain;
-    for_panels<panel_width<T>, downwards>(0, n, [&](int j, auto width) ORX_INLINE_LAMBDA {
+    for_panels<panel_width<T, X>, downwards>(0, n, [&](int j, auto width) ORX_INLINE_LAMBDA {
         auto panel = columns<width>(a, j);
         Square<plain, Storage, width> square{a, panel, j, conjugated};
         T t[width], s[width] = {};
