@@ -229,7 +229,7 @@ template <class V> ORX_INLINE vec<lane<V>, width<V> * 2> join(const V& lower, co
 
 // Adds the upper half of the lanes onto the lower half until Rest lanes are left.
 template <int Rest = 1, class V> ORX_INLINE auto fold(const V& a) {
-    if constexpr (width < V >> Rest) return fold<Rest>(half<0>(a) + half<1>(a));
+    if constexpr (Rest < width<V>) return fold<Rest>(half<0>(a) + half<1>(a));
     else if constexpr (Rest == 1) return a[0];
     else return a;
 }
