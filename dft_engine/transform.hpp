@@ -70,7 +70,7 @@ constexpr int longest_line = 65536;
 // e^(-+2 pi i kj/N); then groups of neighbouring rows, which the first half has left side by side, row k of the first
 // group, of the second ... So whole cache lines cross the memory, and each value twice.
 template <class R> struct MatrixPlan {
-    static constexpr int group = 128 / sizeof(R);  // columns: 256 bytes
+    static constexpr int group = 256 / sizeof(R);  // columns: 512 bytes
 
     ColumnPlan<R> columns, rows;  // of length n1 and n2
     const R *coarse, *fine;       // factors of row k: for the first column of a group, and from there on
