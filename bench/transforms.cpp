@@ -30,8 +30,8 @@ template <class R, Kind K> void transform(benchmark::State& state) {
     ubx_dft_free<R, K>(spec);
 }
 
-#define LENGTHS                                                                          \
-    ->ArgsProduct({{4,   8,    12,   16,   32,   60,   64,    100,   128,   256,    480, \
+#define LENGTHS                                                                                  \
+    ->ArgsProduct({{4,   8,    12,   16,   32,   60,   64,    100,   128,   256,    480,    945, \
                     512, 1000, 1009, 1024, 2048, 4096, 10000, 16384, 65536, 262144, 1048576}})
 BENCHMARK(transform<double, Kind::complex>)->Name("zfft") LENGTHS;
 BENCHMARK(transform<float, Kind::complex>)->Name("cfft") LENGTHS;

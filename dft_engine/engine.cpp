@@ -2,8 +2,7 @@
 
 #include <new>
 
-#include "dft_engine/real.hpp"
-#include "dft_engine/transform.hpp"
+#include "dft_engine/odd_real.hpp"
 
 namespace orx {
 
@@ -14,6 +13,7 @@ template <class R> struct ubx_dft_spec {
     int work_bytes;
     Transform<R> transform;  // of half the length for real vectors of even length
     const R* recombination;  // for those
+    OddRealPlan<R> odd_real;
 
     const R* factor(Direction direction) const {
         return (direction == Direction::forward ? fwd_scaled : inv_scaled) ? &scale : nullptr;
@@ -51,9 +51,13 @@ template <class R> ubx_status build(ubx_dft_spec<R>& spec, Kind kind, int length
             unit_root(4 * int64_t(k) + length, 4 * int64_t(length), factors + 2 * k);
         spec.recombination = factors;
     }
-    if (ubx_status status = plan_transform(halved ? length / 2 : length, arena, spec.transform)) return status;
-    int64_t work = spec.transform.work;
-    if (kind != Kind::complex && !halved && length > longest_on_stack) work += 2 * length;
+    int64_t work;
+    if (kind == Kind::real && !halved && plan_odd_real(length, arena, spec.odd_real)) work = spec.odd_real.work();
+    else {
+        if (ubx_status status = plan_transform(halved ? length / 2 : length, arena, spec.transform)) return status;
+        work = spec.transform.work;
+        if (kind != Kind::complex && !halved && length > longest_on_stack) work += 2 * length;
+    }
     int64_t bytes = with_slack(work * int64_t(sizeof(R)));
     if (bytes > INT32_MAX) return ubx_status_no_memory;
     spec.work_bytes = int(bytes);
@@ -144,6 +148,13 @@ ubx_status forward_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void*
     if (!scale) scale = spec->factor(Direction::forward);
     const int n = spec->length;
     ubx_status status;
+    if (spec->odd_real.down) {
+        const bool full = order == Order::full;
+        return with_work(*spec, work, [&](R* buffer) {
+            forward_odd_real(spec->odd_real, src, dst, dst + full - 1, buffer, scale);
+            if (full) dst[1] = 0;
+        });
+    }
     if (n % 2)
         status = with_pairs(*spec, work, [&](R* pairs, R* buffer) {
             widen(src, pairs, n);
@@ -168,6 +179,10 @@ ubx_status inverse_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void*
     if (!scale) scale = spec->factor(Direction::backward);
     const int n = spec->length;
     const bool full = order == Order::full;
+    if (spec->odd_real.down)
+        return with_work(*spec, work, [&](R* buffer) {
+            inverse_odd_real(spec->odd_real, src[0], src + full - 1, dst, buffer, scale);
+        });
     if (n % 2)
         return with_pairs(*spec, work, [&](R* pairs, R* buffer) {
             widen_spectrum(src[0], src + 1 + full, pairs, n);

@@ -72,6 +72,20 @@ template <class R> Factors factors_of_line(int n) {
     return best.factors;
 }
 
+template <class R> Factors factors_of_odd_real(int n) {
+    constexpr int lanes = 32 / sizeof(R);
+    Choice best;
+    for (auto [length, cost] : costs)
+        if (length % 2 && n % length == 0 && length < n) {
+            const int row = n / length, pairs = padded(row, 2 * lanes) / 2, results = padded(length / 2 + 1, lanes);
+            Choice choice = cheapest_columns(row, 73, int64_t(row) * results);
+            append(choice, length,
+                   int64_t(cost + memory) * length * pairs + int64_t(transposition(length)) * row * results + call);
+            keep_better(best, choice);
+        }
+    return best.factors;
+}
+
 template <class R> void unit_root(int64_t m, int64_t n, R* w) {
     // In quarters of n, brought into the first eighth of the circle: there the cosine and sine are most exact.
     int64_t angle = 4 * m, swapped = 0;
@@ -105,6 +119,7 @@ template <class R> ColumnPlan<R> plan_columns(const Factors& factors, int count,
 #define INSTANCES(R)                                  \
     template Factors factors_of_columns<R>(int);      \
     template Factors factors_of_line<R>(int);         \
+    template Factors factors_of_odd_real<R>(int);     \
     template void unit_root(int64_t, int64_t, R*);    \
     template const R* twiddle_rows(int, int, Arena&); \
     template ColumnPlan<R> plan_columns(const Factors& factors, int count, Arena&);

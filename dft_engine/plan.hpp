@@ -52,12 +52,13 @@ template <class R> struct ColumnPlan {
 };
 
 // The factors of n that take the least time, none if a prime factor has no codelet. With rows, the last one is for them
-// and the others for columns of as many neighbours.
+// and the others for columns of as many neighbours. For odd real vectors the last one is for the first pass.
 struct Factors {
     int count = 0, factor[16];
 };
 template <class R> Factors factors_of_columns(int n);
 template <class R> Factors factors_of_line(int n);
+template <class R> Factors factors_of_odd_real(int n);
 
 template <class R> ColumnPlan<R> plan_columns(const Factors& factors, int count, Arena& arena);
 

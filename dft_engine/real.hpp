@@ -11,6 +11,14 @@ namespace orx {
 // The number of factors -i e^(-2 pi i k/n), k = 0, 1, ..., that recombine takes.
 constexpr int recombination_factors(int n) { return n / 4 + 1; }
 
+// What conjugates numbers when it multiplies their parts, and numbers in reverse order with it.
+template <class V> ORX_INLINE V conjugation() {
+    return {each_lane<typename V::Reals>([](int i) { return typename V::Real(i % 2 ? -1 : 1); })};
+}
+template <class V> ORX_INLINE V turned_back(const V& a, const V& mirror) {
+    return {permute(a.v, a.v, [](int i) { return 2 * (V::count - 1 - i / 2) + i % 2; }) * mirror.v};
+}
+
 // Half the transform of the pairs to the packed spectrum, or a packed spectrum to twice what the inverse transform of
 // the pairs starts from. first and middle are the results 0 and n/2; those at src are not read. In place too.
 template <Direction D, class R>
@@ -20,11 +28,7 @@ __attribute__((flatten, noipa)) void recombine(const R* src, R first, R middle, 
     constexpr int W = V::count;
     const int half = n / 2;
     const R twice = D == Direction::forward ? 2 : 1;
-    // From the far end: numbers in reverse order, and conjugated.
-    const V mirror = {each_lane<Reals>([](int i) { return R(i % 2 ? -1 : 1); })};
-    auto turned_back = [&](const V& a) {
-        return V{permute(a.v, a.v, [](int i) { return 2 * (W - 1 - i / 2) + i % 2; }) * mirror.v};
-    };
+    const V mirror = conjugation<V>();
     const R centre[2] = {src[half / 2 * 2], src[half / 2 * 2 + 1]};
     int k = 1;
     // What was stored number by number just now would reach a vector late.
@@ -38,17 +42,18 @@ __attribute__((flatten, noipa)) void recombine(const R* src, R first, R middle, 
     for (; 2 * k < half; k += W) {
         const int live = std::min(W, (half + 1) / 2 - k), opposite = 2 * (half - k - W + 1);
         const Mask last = first_lanes(2 * live) << 2 * (W - live);
-        V a = load_complex<V>(src + 2 * k, live), b = turned_back({load<Reals>(src + opposite, last)});
+        V a = load_complex<V>(src + 2 * k, live), b = turned_back<V>({load<Reals>(src + opposite, last)}, mirror);
         V sum = a + b, difference = times<D>(a - b, load_complex<V>(factors + 2 * k, live));
         store_complex(dst + 2 * k, sum + difference, live);
-        store(dst + opposite, turned_back(sum - difference).v, last);
+        store(dst + opposite, turned_back(sum - difference, mirror).v, last);
     }
     if (half % 2 == 0) dst[half] = 2 * centre[0], dst[half + 1] = -2 * centre[1];
     dst[0] = twice * (first + middle);
     dst[1] = twice * (first - middle);
 }
 
-// Odd lengths go as complex numbers: pairs gets n of them. packed points to R1, wherever R0 lies.
+// Short odd lengths, and those with a large prime factor, go as complex numbers: pairs gets n of them. packed points to
+// R1, wherever R0 lies.
 template <class R> void widen(const R* src, R* pairs, int n) {
     for (int j = 0; j < n; ++j) pairs[2 * j] = src[j], pairs[2 * j + 1] = 0;
 }

@@ -134,7 +134,7 @@ TYPED_TEST(Engine, RealSpectraComeInThreeOrders) {
 TYPED_TEST(Engine, FlagsScale) {
     using R = TypeParam;
     using C = std::complex<R>;
-    for (int n : {1, 15, 64, 100, 1009, 100000})
+    for (int n : {1, 15, 64, 100, 675, 1009, 100000})
         for (int flag : {1, 2, 4, 8}) {
             Spec<R, Kind::complex> spec(n, flag);
             auto x = this->random.template numbers<C>(n), y = x;
@@ -144,6 +144,12 @@ TYPED_TEST(Engine, FlagsScale) {
             Exact<R> factor = flag == 8 ? n : 1;
             for (int j = 0; j < n; j += 1 + n / 50)
                 ASSERT_LE(roundings(y[j], exact(x[j]) * factor, factor), 4 + 4 * std::log2(n)) << n << " flag " << flag;
+            Spec<R, Kind::real> real(n, flag);
+            auto reals = this->random.template numbers<R>(n), turned = reals;
+            ubx_dft_fwd_real<R>(turned.data(), turned.data(), real, nullptr);
+            ubx_dft_inv_real<R>(turned.data(), turned.data(), real, nullptr);
+            for (int j = 0; j < n; j += 1 + n / 50)
+                ASSERT_LE(roundings(turned[j], exact(reals[j]) * factor, factor), 4 + 4 * std::log2(n)) << n;
             R third = R(1) / 3;  // takes the place of the flag's
             auto z = x;
             ubx_dft_fwd(reinterpret_cast<R*>(x.data()), reinterpret_cast<R*>(z.data()), +spec, nullptr, &third);
