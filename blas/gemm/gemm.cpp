@@ -18,14 +18,6 @@ constexpr int small_gemmt_order = 32;
 // The letter that stands for op in the records.
 const char* letter_of(Op op) { return op == Op::plain ? "N" : op == Op::transposed ? "T" : "C"; }
 
-template <class T> gemm_kernel_info<T> kernel_info(const gemm_op_desc<T>& op, const gemm_matrix_desc& a,
-                                                   const gemm_matrix_desc& b, const gemm_matrix_desc& c) {
-    gemm_kernel_info<T> kinfo;
-    gemm_blk_info_init<T>(&kinfo.blk);
-    gemm_initialize_kernel_info(&op, &a, &b, &c, &kinfo.blk, &kinfo);
-    return kinfo;
-}
-
 template <class T> __attribute__((noinline)) void packed_gemm(Op op_a, Op op_b, int m, int n, int k, T alpha,
                                                               const T* a, int lda, const T* b, int ldb, T beta, T* c,
                                                               int ldc) {
@@ -33,14 +25,7 @@ template <class T> __attribute__((noinline)) void packed_gemm(Op op_a, Op op_b, 
     auto op = describe(Operation::gemm, {.transa = transa, .transb = transb}, alpha, beta);
     auto a_desc = describe(a, m, k, lda, transa), b_desc = describe(b, k, n, ldb, transb),
          c_desc = describe(c, m, n, ldc, nullptr);
-    auto kinfo = kernel_info(op, a_desc, b_desc, c_desc);
-    if constexpr (!is_complex<T>) {  // nobody else will see these panels, so they may have the better width
-        constexpr int columns = direct_columns<T>;
-        kinfo.blk.nr = columns;
-        kinfo.pack_b = op_b == Op::plain ? gemm_copy<T, Panel::b, Op::plain, columns>
-                                         : gemm_copy<T, Panel::b, Op::transposed, columns>;
-        kinfo.kernel_call = gemm_kernel_call<T, Area::whole, false, columns>;
-    }
+    auto kinfo = kernel_info(op, a_desc, b_desc, &c_desc);
     kinfo.driver(&op, &a_desc, &b_desc, &c_desc, nullptr, &kinfo);
 }
 
@@ -68,7 +53,7 @@ template <class T> void gemmt(const char* uplo, const char* transa, const char* 
     auto op = describe(Operation::gemmt, {.uplo = uplo, .transa = transa, .transb = transb}, alpha, beta);
     auto a_desc = describe(a, n, k, lda, transa), b_desc = describe(b, n, k, ldb, transb),
          c_desc = describe(c, n, n, ldc, "N", uplo);
-    auto kinfo = kernel_info(op, a_desc, b_desc, c_desc);
+    auto kinfo = kernel_info(op, a_desc, b_desc, &c_desc);
     int offset = 0;
     if (kinfo.syrk_driver(&op, &a_desc, &b_desc, &c_desc, &offset, nullptr, &kinfo) == 2)
         kinfo.small_dispatch(&op, &a_desc, &b_desc, &c_desc);

@@ -11,11 +11,11 @@
 namespace orx {
 namespace {
 
-template <class T, Panel panel> auto copy_for(const gemm_matrix_desc& operand) {
-    if (operand.flags & flag::transposed) return gemm_copy<T, panel, Op::transposed>;
-    if (operand.flags & flag::conjugated)
-        return gemm_copy < T, panel, is_complex<T> ? Op::conjugated : Op::transposed > ;
-    return gemm_copy<T, panel, Op::plain>;
+template <class T, Panel panel, int... columns> auto copy_for(const gemm_matrix_desc& operand) {
+    constexpr Op conjugated = is_complex<T> ? Op::conjugated : Op::transposed;
+    if (operand.flags & flag::transposed) return gemm_copy<T, panel, Op::transposed, columns...>;
+    if (operand.flags & flag::conjugated) return gemm_copy<T, panel, conjugated, columns...>;
+    return gemm_copy<T, panel, Op::plain, columns...>;
 }
 
 template <class T> void select_general(const gemm_op_desc<T>& op, const gemm_matrix_desc& a, const gemm_matrix_desc& b,
@@ -77,6 +77,26 @@ void select_triangular(const gemm_matrix_desc& a, gemm_kernel_info<T>* kinfo) {
     else if (solving) kinfo->diag_pass = high ? tri_diag<T, own, true, false> : tri_diag<T, own, false, false>;
 }
 
+// Panels of more columns, wherever B is a general matrix.
+template <class T> void widen_panels(const gemm_op_desc<T>& op, const gemm_matrix_desc& b, gemm_kernel_info<T>* kinfo) {
+    constexpr int columns = direct_columns<T>;
+    switch (op.op) {
+        case Operation::symm:
+            if (op.side_code != 0) return;
+            [[fallthrough]];
+        case Operation::gemm: kinfo->kernel_call = gemm_kernel_call<T, Area::whole, false, columns>; break;
+        case Operation::syrk:
+        case Operation::syr2k:
+        case Operation::gemmt:
+            kinfo->kernel_call = op.uplo_code == 0 ? gemm_kernel_call<T, Area::upper, false, columns>
+                                                   : gemm_kernel_call<T, Area::lower, false, columns>;
+            break;
+        default: return;
+    }
+    kinfo->blk.nr = columns;
+    kinfo->pack_b = copy_for<T, Panel::b, columns>(b);
+}
+
 }  // namespace
 
 template <class T> void gemm_initialize_kernel_info(const gemm_op_desc<T>* op, const gemm_matrix_desc* a,
@@ -117,14 +137,25 @@ template <class T> void gemm_initialize_kernel_info(const gemm_op_desc<T>* op, c
     }
 }
 
-#define EXPORT(p, T)                                                                                                \
-    template void gemm_initialize_kernel_info<T>(const gemm_op_desc<T>*, const gemm_matrix_desc*,                   \
-                                                 const gemm_matrix_desc*, const gemm_matrix_desc*,                  \
-                                                 const gemm_blk_info*, gemm_kernel_info<T>*);                       \
-    ORX_EXPORT void orx_blas_avx512_##p##gemm_initialize_kernel_info(                                               \
-        const gemm_op_desc<T>* op, const gemm_matrix_desc* a, const gemm_matrix_desc* b, const gemm_matrix_desc* c, \
-        const gemm_blk_info* blk, gemm_kernel_info<T>* kinfo) {                                                     \
-        gemm_initialize_kernel_info<T>(op, a, b, c, blk, kinfo);                                                    \
+template <class T> gemm_kernel_info<T> kernel_info(const gemm_op_desc<T>& op, const gemm_matrix_desc& a,
+                                                   const gemm_matrix_desc& b, const gemm_matrix_desc* c) {
+    gemm_kernel_info<T> kinfo;
+    gemm_blk_info_init<T>(&kinfo.blk);
+    gemm_initialize_kernel_info(&op, &a, &b, c, &kinfo.blk, &kinfo);
+    if constexpr (!is_complex<T>) widen_panels(op, b, &kinfo);
+    return kinfo;
+}
+
+#define EXPORT(p, T)                                                                                                   \
+    template void gemm_initialize_kernel_info<T>(const gemm_op_desc<T>*, const gemm_matrix_desc*,                      \
+                                                 const gemm_matrix_desc*, const gemm_matrix_desc*,                     \
+                                                 const gemm_blk_info*, gemm_kernel_info<T>*);                          \
+    template gemm_kernel_info<T> kernel_info(const gemm_op_desc<T>&, const gemm_matrix_desc&, const gemm_matrix_desc&, \
+                                             const gemm_matrix_desc*);                                                 \
+    ORX_EXPORT void orx_blas_avx512_##p##gemm_initialize_kernel_info(                                                  \
+        const gemm_op_desc<T>* op, const gemm_matrix_desc* a, const gemm_matrix_desc* b, const gemm_matrix_desc* c,    \
+        const gemm_blk_info* blk, gemm_kernel_info<T>* kinfo) {                                                        \
+        gemm_initialize_kernel_info<T>(op, a, b, c, blk, kinfo);                                                       \
     }
 FOR_EACH_TYPE(EXPORT)
 #undef EXPORT

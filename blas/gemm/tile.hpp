@@ -74,7 +74,10 @@ void gemm_kernel(int m, int n, int k, const T* a, const T* b, T* c, int ldc, int
             }
             vec<real_of<T>> sum[width * Lanes<T>::parts] = {};
             accumulate(sum, k, a + i * k, height, b + j * k);
-            finish<T, area, hermitian>(sum, height, c + i + j * ldc, ldc, below, update);
+            T* tile = c + i + j * ldc;
+            bool clear_of_diagonal = area == Area::lower ? below >= width : below + height <= 0;
+            if (clear_of_diagonal) finish<T, Area::whole, false>(sum, height, tile, ldc, below, update);
+            else finish<T, area, hermitian>(sum, height, tile, ldc, below, update);
         });
     };
     for (int i = 0, height; i < m; i += height) {

@@ -22,14 +22,6 @@ template <class T> Triangle<T> decode_triangle(const char* side, const char* upl
             lda};
 }
 
-template <class T> gemm_kernel_info<T> kernel_info(const gemm_op_desc<T>& op, const gemm_matrix_desc& a,
-                                                   const gemm_matrix_desc& b, const gemm_matrix_desc* c) {
-    gemm_kernel_info<T> kinfo;
-    gemm_blk_info_init<T>(&kinfo.blk);
-    gemm_initialize_kernel_info(&op, &a, &b, c, &kinfo.blk, &kinfo);
-    return kinfo;
-}
-
 template <class T, bool hermitian> void symm(const char* side, const char* uplo, int m, int n, T alpha, const T* a,
                                              int lda, const T* b, int ldb, T beta, T* c, int ldc) {
     bool left = option_is(side, 'L');
