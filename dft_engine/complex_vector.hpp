@@ -14,9 +14,9 @@ template <class R> using Register = vec<R, 16 / sizeof(R)>;
 #endif
 
 // count complex numbers in a register, real part first.
-template <class R> struct Interleaved {
+template <class R, class Vector = Register<R>> struct Interleaved {
     using Real = R;
-    using Reals = Register<R>;
+    using Reals = Vector;
     static constexpr int count = width<Reals> / 2;
 
     Reals v;

@@ -163,29 +163,19 @@ template <class R> __attribute__((flatten)) void whole_side_by_side(int n,
     }
 }
 
-// One number in the first lane. It travels by itself: what was stored under a mask reaches the next load late.
-template <class V> ORX_INLINE V load_one(const typename V::Real* p) {
-    if constexpr (wide_double<typename V::Reals>) return {pinned(_mm512_zextpd128_pd512(_mm_loadu_pd(p)))};
-    else if constexpr (wide_float<typename V::Reals>)
-        return {pinned(_mm512_zextps128_ps512(_mm_castpd_ps(_mm_load_sd(reinterpret_cast<const double*>(p)))))};
-    else return load_complex<V>(p, 1);
-}
-template <class V> ORX_INLINE void store_one(typename V::Real* p, const V& x) {
-    if constexpr (wide<typename V::Reals>) {
-        auto first = half<0>(half<0>(vec<double>(x.v)));
-        std::memcpy(p, &first, 2 * sizeof *p);
-    } else store_complex(p, x, 1);
-}
+// A single number, in the smallest register there is: the wide ones would cost more than the transform.
+template <class R> using One = Interleaved<R, vec<R, 16 / sizeof(R)>>;
+template <class R> ORX_INLINE One<R> load_one(const R* p) { return {load_first<typename One<R>::Reals, 2>(p)}; }
+template <class R> ORX_INLINE void store_one(R* p, const One<R>& x) { store_first<2>(p, x.v); }
 
-// One short transform in the first lane.
+// One short transform.
 template <class R, int N> ORX_INLINE void single(const R* src, R* dst, Direction direction, const R* scale) {
-    using V = Interleaved<R>;
     const bool forward = direction == Direction::forward;
     const R factor = scale ? *scale : 1;
     R* end = forward ? dst : dst + 2 * N;
     const int step = forward ? 2 : -2;
-    network<N>([&](int j) { return load_one<V>(src + 2 * j); },
-               [&](int k, const V& y) { store_one(k ? end + k * step : dst, factor * y); });
+    network<N>([&](int j) { return load_one(src + 2 * j); },
+               [&](int k, const One<R>& y) { store_one(k ? end + k * step : dst, factor * y); });
 }
 
 template <class R, int N, Direction D>
