@@ -36,6 +36,14 @@ template <class R, class Vector = Register<R>> struct Interleaved {
     }
 };
 
+// What conjugates numbers when it multiplies their parts, and numbers in reverse order with it.
+template <class V> ORX_INLINE V conjugation() {
+    return {each_lane<typename V::Reals>([](int i) { return typename V::Real(i % 2 ? -1 : 1); })};
+}
+template <class V> ORX_INLINE V turned_back(const V& a, const V& mirror) {
+    return {permute(a.v, a.v, [](int i) { return 2 * (V::count - 1 - i / 2) + i % 2; }) * mirror.v};
+}
+
 // count complex numbers in two registers.
 template <class R> struct Split {
     using Real = R;

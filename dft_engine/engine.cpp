@@ -14,6 +14,7 @@ template <class R> struct ubx_dft_spec {
     Transform<R> transform;  // of half the length for real vectors of even length
     const R* recombination;  // for those
     OddRealPlan<R> odd_real;
+    RealLine<R>* real_lines[2];  // for short real vectors, or null
 
     const R* factor(Direction direction) const {
         return (direction == Direction::forward ? fwd_scaled : inv_scaled) ? &scale : nullptr;
@@ -37,26 +38,41 @@ template <class R> bool decode_flag(int flag, ubx_dft_spec<R>& spec) {
     return flag == 1 || flag == 2 || flag == 4 || flag == 8;
 }
 
+int64_t pairs_in_work(int length) { return length > longest_on_stack ? 2 * int64_t(length) : 0; }
+
+template <class R> ubx_status build_real(ubx_dft_spec<R>& spec, int length, Arena& arena, int64_t& work) {
+    for (Direction d : {Direction::forward, Direction::backward}) spec.real_lines[int(d)] = real_line<R>(length, d);
+    if (spec.real_lines[0]) return ubx_status_ok;
+    if (length % 2) {
+        if (plan_odd_real(length, arena, spec.odd_real)) {
+            work = spec.odd_real.work();
+            return ubx_status_ok;
+        }
+        ubx_status status = plan_transform(length, arena, spec.transform);
+        work = spec.transform.work + pairs_in_work(length);
+        return status;
+    }
+    const int count = recombination_factors(length);
+    R* factors = arena.take<R>(2 * count);
+    for (int k = 0; factors && k < count; ++k) unit_root(4 * int64_t(k) + length, 4 * int64_t(length), factors + 2 * k);
+    spec.recombination = factors;
+    ubx_status status = plan_transform(length / 2, arena, spec.transform);
+    work = spec.transform.work;
+    return status;
+}
+
 template <class R> ubx_status build(ubx_dft_spec<R>& spec, Kind kind, int length, int flag, Arena& arena) {
     spec.kind = code<R>(kind);
     spec.length = length;
     if (!decode_flag(flag, spec)) return ubx_status_bad_flag;
     if (length > longest_vector<R> && (length & (length - 1)) == 0) return ubx_status_bad_order;
     if (length > longest_vector<R>) return ubx_status_bad_size;
-    const bool halved = kind == Kind::real && length % 2 == 0;
-    if (halved) {
-        const int count = recombination_factors(length);
-        R* factors = arena.take<R>(2 * count);
-        for (int k = 0; factors && k < count; ++k)
-            unit_root(4 * int64_t(k) + length, 4 * int64_t(length), factors + 2 * k);
-        spec.recombination = factors;
-    }
-    int64_t work;
-    if (kind == Kind::real && !halved && plan_odd_real(length, arena, spec.odd_real)) work = spec.odd_real.work();
-    else {
-        if (ubx_status status = plan_transform(halved ? length / 2 : length, arena, spec.transform)) return status;
-        work = spec.transform.work;
-        if (kind != Kind::complex && !halved && length > longest_on_stack) work += 2 * length;
+    int64_t work = 0;
+    if (kind == Kind::real) {
+        if (ubx_status status = build_real(spec, length, arena, work)) return status;
+    } else {
+        if (ubx_status status = plan_transform(length, arena, spec.transform)) return status;
+        work = spec.transform.work + (kind == Kind::split ? pairs_in_work(length) : 0);
     }
     int64_t bytes = with_slack(work * int64_t(sizeof(R)));
     if (bytes > INT32_MAX) return ubx_status_no_memory;
@@ -141,12 +157,24 @@ template <class R> void reorder(R* spectrum, int n, Order order) {
     }
 }
 
+// From full order, of a short vector.
+template <class R> void pack(const R* spectrum, R* packed, int n) {
+    packed[0] = spectrum[0];
+    if (n % 2 == 0) packed[1] = spectrum[n];
+    std::copy(spectrum + 2, spectrum + n + n % 2, packed + 2 - n % 2);
+}
+
 template <class R>
 ubx_status forward_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void* work, const R* scale, Order order) {
     if (ubx_status status = check(spec, Kind::real)) return status;
     if (!src || !dst) return ubx_status_null_pointer;
     if (!scale) scale = spec->factor(Direction::forward);
     const int n = spec->length;
+    if (auto line = spec->real_lines[int(Direction::forward)]) {
+        line(src, dst, scale);
+        reorder(dst, n, order);
+        return ubx_status_ok;
+    }
     ubx_status status;
     if (spec->odd_real.down) {
         const bool full = order == Order::full;
@@ -179,6 +207,12 @@ ubx_status inverse_real(const R* src, R* dst, const ubx_dft_spec<R>* spec, void*
     if (!scale) scale = spec->factor(Direction::backward);
     const int n = spec->length;
     const bool full = order == Order::full;
+    if (auto line = spec->real_lines[int(Direction::backward)]) {
+        R packed[32];
+        if (full) pack(src, packed, n);
+        line(full ? packed : src, dst, scale);
+        return ubx_status_ok;
+    }
     if (spec->odd_real.down)
         return with_work(*spec, work, [&](R* buffer) {
             inverse_odd_real(spec->odd_real, src[0], src + full - 1, dst, buffer, scale);

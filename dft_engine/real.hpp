@@ -11,14 +11,6 @@ namespace orx {
 // The number of factors -i e^(-2 pi i k/n), k = 0, 1, ..., that recombine takes.
 constexpr int recombination_factors(int n) { return n / 4 + 1; }
 
-// What conjugates numbers when it multiplies their parts, and numbers in reverse order with it.
-template <class V> ORX_INLINE V conjugation() {
-    return {each_lane<typename V::Reals>([](int i) { return typename V::Real(i % 2 ? -1 : 1); })};
-}
-template <class V> ORX_INLINE V turned_back(const V& a, const V& mirror) {
-    return {permute(a.v, a.v, [](int i) { return 2 * (V::count - 1 - i / 2) + i % 2; }) * mirror.v};
-}
-
 // Half the transform of the pairs to the packed spectrum, or a packed spectrum to twice what the inverse transform of
 // the pairs starts from. first and middle are the results 0 and n/2; those at src are not read. In place too.
 template <Direction D, class R>
@@ -30,16 +22,7 @@ __attribute__((flatten, noipa)) void recombine(const R* src, R first, R middle, 
     const R twice = D == Direction::forward ? 2 : 1;
     const V mirror = conjugation<V>();
     const R centre[2] = {src[half / 2 * 2], src[half / 2 * 2 + 1]};
-    int k = 1;
-    // What was stored number by number just now would reach a vector late.
-    for (; half <= 8 && 2 * k < half; ++k) {
-        const R *a = src + 2 * k, *b = src + 2 * (half - k), *w = factors + 2 * k;
-        const R re = a[0] - b[0], im = a[1] + b[1], sine = D == Direction::forward ? w[1] : -w[1];
-        const R sum[2] = {a[0] + b[0], a[1] - b[1]}, difference[2] = {re * w[0] - im * sine, im * w[0] + re * sine};
-        dst[2 * k] = sum[0] + difference[0], dst[2 * k + 1] = sum[1] + difference[1];
-        dst[2 * (half - k)] = sum[0] - difference[0], dst[2 * (half - k) + 1] = difference[1] - sum[1];
-    }
-    for (; 2 * k < half; k += W) {
+    for (int k = 1; 2 * k < half; k += W) {
         const int live = std::min(W, (half + 1) / 2 - k), opposite = 2 * (half - k - W + 1);
         const Mask last = first_lanes(2 * live) << 2 * (W - live);
         V a = load_complex<V>(src + 2 * k, live), b = turned_back<V>({load<Reals>(src + opposite, last)}, mirror);

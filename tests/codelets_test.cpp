@@ -171,7 +171,7 @@ TYPED_TEST(Codelets, RealLinesMayOverlapTheirSource) {
         auto x = this->random.template numbers<R>(n);
         Fenced<R> data(n + 1), packed(n), back(n);
         std::copy(x.begin(), x.end(), data.begin());
-        forward(data.data(), packed.data());
+        forward(data.data(), packed.data(), nullptr);
         auto spectrum = dft(x, Direction::forward);
         std::vector<std::complex<R>> result(n / 2 + 1);
         for (int k = 0; k <= n / 2; ++k) {
@@ -180,11 +180,11 @@ TYPED_TEST(Codelets, RealLinesMayOverlapTheirSource) {
             result[k] = {at[0], whole ? 0 : at[1]};
         }
         ASSERT_LE(worst_error(result, spectrum), this->allowed(n)) << n;
-        backward(packed.data(), back.data());
+        backward(packed.data(), back.data(), nullptr);
         for (int j = 0; j < n; ++j) ASSERT_LE(roundings(back[j], exact(x[j]) * n, n), this->allowed(n)) << n;
-        forward(data.data(), data.data() + 1);
+        forward(data.data(), data.data() + 1, nullptr);
         ASSERT_TRUE(std::equal(packed.begin(), packed.end(), data.begin() + 1)) << n;
-        backward(data.data() + 1, data.data());
+        backward(data.data() + 1, data.data(), nullptr);
         ASSERT_TRUE(std::equal(back.begin(), back.end(), data.begin())) << n;
     }
 }

@@ -49,7 +49,7 @@ template <class R> WholeTransform<R>* whole_transform(int length, Direction dire
 
 // One real vector: forward to its packed spectrum, backward from there. Packed are R0, R(n/2), R1, I1, R2, I2, ... for
 // even n and R0, R1, I1, ... for odd n. The arrays may overlap in any way.
-template <class R> using RealLine = void(const R* src, R* dst);
+template <class R> using RealLine = void(const R* src, R* dst, const R* scale);
 
 // For lengths 1 to 16 and 32; else null.
 template <class R> RealLine<R>* real_line(int length, Direction direction);

@@ -1,8 +1,7 @@
 // The lengths that have codelets, compiled once for each precision.
 #pragma once
 
-#include "dft_engine/codelets/kernels.hpp"
-#include "dft_engine/real.hpp"
+#include "dft_engine/codelets/real_line.hpp"
 
 namespace orx {
 
@@ -53,49 +52,13 @@ template <class R> WholeTransform<R>* whole_transform(int length, Direction dire
     return nullptr;
 }
 
-template <class R, int N> inline constexpr auto recombination = [] {
-    std::array<R, 2 * recombination_factors(N)> factors{};
-    for (int k = 0; k < recombination_factors(N); ++k) {
-        factors[2 * k] = R(-roots<N>[k].sine);
-        factors[2 * k + 1] = R(-roots<N>[k].cosine);
-    }
-    return factors;
-}();
-
-template <class R, int N, Direction D> void real_line_of(const R* src, R* dst) {
-    constexpr bool forward = D == Direction::forward;
-    R line[2 * N];
-    if constexpr (N % 2) {
-        if (forward) widen(src, line, N);
-        else widen_spectrum(src[0], src + 1, line, N);
-        whole<R, N, D>(line, line, 1, 0, 0, nullptr);
-        dst[0] = line[0];
-        for (int k = 1; k < N; ++k) dst[k] = line[forward ? k + 1 : 2 * k];
-    } else {
-        const R half = 0.5;
-        const R* factors = recombination<R, N>.data();
-        auto transform = [](const R* src, R* dst, const R* scale) {
-            if constexpr (N == 32) whole<R, 4, 4, D>(src, dst, 1, 0, 0, scale);
-            else whole<R, N / 2, D>(src, dst, 1, 0, 0, scale);
-        };
-        if (forward) {
-            transform(src, line, &half);
-            recombine<D>(line, line[0], line[1], dst, N, factors);
-        } else {
-            recombine<D>(src, src[0], src[1], line, N, factors);
-            transform(line, dst, nullptr);
-        }
-    }
-}
-
 template <class R> struct RealLines {
     int length;
     RealLine<R>* directions[2];
 };
 
 template <class R, int... N> RealLine<R>* find_line(int length, int direction, std::integer_sequence<int, N...>) {
-    static constexpr RealLines<R> all[] = {
-        {N, {real_line_of<R, N, Direction::forward>, real_line_of<R, N, Direction::backward>}}...};
+    static constexpr RealLines<R> all[] = {{N, {forward_line<R, N>, backward_line<R, N>}}...};
     for (auto& one : all)
         if (one.length == length) return one.directions[direction];
     return nullptr;
