@@ -126,7 +126,7 @@ template <class R> ubx_status transform_complex(const R* src, R* dst, const ubx_
         short_transform(src, dst, 1, 0, 0, scale);
         return ubx_status_ok;
     }
-    return with_work(*spec, work, [&](R* buffer) { run(spec->transform, src, dst, buffer, direction, scale); });
+    return with_work(*spec, work, [=](R* buffer) { run(spec->transform, src, dst, buffer, direction, scale); });
 }
 
 template <class R> ubx_status transform_split(const R* src_re, const R* src_im, R* dst_re, R* dst_im,

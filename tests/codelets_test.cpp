@@ -64,8 +64,8 @@ TYPED_TEST(Codelets, LengthsAreThoseThatPlansAreMadeOf) {
         if (whole_transform<TypeParam>(n, Direction::forward)) whole.push_back(n);
     EXPECT_EQ(lengths, (std::vector{1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21,
                                     22, 23, 24, 25, 27, 29, 31, 32, 37, 41, 43, 47, 49, 53, 59, 61, 64, 67, 71, 73}));
-    EXPECT_EQ(whole, (std::vector{1,  2,  3,  4,  5,  6,  7,  8,  9,   10,  11,  12,  13,  14,  15,  16,
-                                  24, 32, 36, 48, 60, 64, 72, 96, 100, 108, 128, 256, 480, 512, 1024}));
+    EXPECT_EQ(whole, (std::vector{1,  2,  3,  4,  5,  6,  7,  8,  9,  10,  11,  12,  13,  14,  15,  16,  24,
+                                  30, 32, 36, 48, 50, 60, 64, 72, 96, 100, 108, 128, 256, 480, 512, 1024}));
 }
 
 TYPED_TEST(Codelets, ColumnsFollowTheDefinition) {

@@ -44,7 +44,7 @@ template <class R> const Codelet<R>* codelet(int length);
 template <class R>
 using WholeTransform = void(const R* src, R* dst, int count, int in_dist, int out_dist, const R* scale);
 
-// For lengths 1 to 16, 24, 32, 36, 48, 60, 64, 72, 96, 100, 108, 128, 256, 480, 512 and 1024; else null.
+// For lengths 1 to 16, 24, 30, 32, 36, 48, 50, 60, 64, 72, 96, 100, 108, 128, 256, 480, 512 and 1024; else null.
 template <class R> WholeTransform<R>* whole_transform(int length, Direction direction);
 
 // One real vector: forward to its packed spectrum, backward from there. Packed are R0, R(n/2), R1, I1, R2, I2, ... for

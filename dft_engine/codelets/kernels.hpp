@@ -166,7 +166,11 @@ template <class R> __attribute__((flatten)) void whole_side_by_side(int n,
 // A single number, in the smallest register there is: the wide ones would cost more than the transform.
 template <class R> using One = Interleaved<R, vec<R, 16 / sizeof(R)>>;
 template <class R> ORX_INLINE One<R> load_one(const R* p) { return {load_first<typename One<R>::Reals, 2>(p)}; }
-template <class R> ORX_INLINE void store_one(R* p, const One<R>& x) { store_first<2>(p, x.v); }
+template <class R> ORX_INLINE void store_one(R* p, const One<R>& x) {
+    // The compiler would collect plain stores of half a register in a wide one.
+    if constexpr (sizeof(R) == 4) _mm_storel_pi(reinterpret_cast<__m64*>(p), x.v);
+    else store(p, x.v);
+}
 
 // One short transform.
 template <class R, int N> ORX_INLINE void single(const R* src, R* dst, Direction direction, const R* scale) {
