@@ -37,7 +37,7 @@ template <class R> WholeTransform<R>* whole_transform(int length, Direction dire
         one_step<R, 9>,       one_step<R, 10>,
         one_step<R, 11>,      sizeof(R) == 8 ? two_steps<R, 3, 4> : one_step<R, 12>,
         one_step<R, 13>,      one_step<R, 14>,
-        one_step<R, 15>,      two_steps<R, 4, 4>,
+        one_step<R, 15>,      sizeof(R) == 8 ? two_steps<R, 4, 4> : one_step<R, 16>,
         two_steps<R, 4, 6>,   two_steps<R, 6, 5>,
         two_steps<R, 8, 4>,   two_steps<R, 10, 5>,
         two_steps<R, 4, 9>,   two_steps<R, 6, 8>,
