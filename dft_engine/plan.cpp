@@ -21,7 +21,7 @@ constexpr Cost costs[] = {{2, 270},   {3, 340},   {4, 300},   {5, 390},   {6, 35
 constexpr int memory = 100, call = 10000;  // of every pass
 
 // What rows cost on top of columns.
-constexpr int transposition(int length) { return length < 8 ? 750 : 280; }
+constexpr int transposition(int length) { return length < 8 ? 750 : length < 64 ? 280 : 100; }
 
 constexpr int64_t never = INT64_MAX / 4;
 
@@ -60,11 +60,14 @@ template <class R> Factors factors_of_columns(int n) { return cheapest_columns(n
 
 template <class R> Factors factors_of_line(int n) {
     constexpr int lanes = 32 / sizeof(R);
+    // The nearest cache has no room for many elements that lie whole pages apart.
+    const int longest = n % 8192 ? 73 : n < 65536 ? 12 : 16;
     Choice best;
     for (auto [length, cost] : costs)
         if (n % length == 0) {
             int rows = n / length;
-            Choice choice = cheapest_columns(rows, 73, int64_t(rows) * padded(length, lanes));
+            if (length > longest && rows * 2 * sizeof(R) % 4096 == 0) continue;
+            Choice choice = cheapest_columns(rows, longest, int64_t(rows) * padded(length, lanes));
             append(choice, length,
                    int64_t(cost + memory + transposition(length)) * length * padded(rows, lanes) + call);
             keep_better(best, choice);
