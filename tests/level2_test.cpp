@@ -595,5 +595,22 @@ TYPED_TEST(SymmetricSlices, OfUpdates) {
         }
 }
 
+// A column whose factor is zero stays as it is, in a slice as in the whole update, whatever the other factors are.
+TYPED_TEST(SymmetricSlices, SkipZeroFactors) {
+    using T = TypeParam;
+    auto update =
+        layer_function<void(const char*, const int*, const T*, const T*, const int*, T*, const int*, const int*), T>(
+            "orx_blas_avx512_x?syr_in_thread");
+    const int one = 1;
+    const T alpha = 1, infinity = INFINITY, upper_x[] = {infinity, 0}, lower_x[] = {0, infinity};
+    T column[] = {3, 4};
+    update("U", &one, &alpha, upper_x, &one, column, &one, &one);
+    update("L", &one, &alpha, lower_x, &one, column, &one, &one);
+    EXPECT_EQ(column[0], 3);
+    EXPECT_EQ(column[1], 4);
+    update("L", &one, &alpha, upper_x, &one, column, &one, &one);
+    EXPECT_EQ(column[0], infinity);
+}
+
 }  // namespace
 }  // namespace orx

@@ -169,17 +169,21 @@ template <class R> void rotate(int n, Vector<std::complex<R>> x, Vector<std::com
 FOR_EACH_TYPE(EXPORT)
 #undef EXPORT
 
+// Vectors of every type with scalars of the same, and complex ones with real scalars.
+#define FOR_EACH_SCALAR(X)                           \
+    X(s, float, float)                               \
+    X(d, double, double)                             \
+    X(c, std::complex<float>, std::complex<float>)   \
+    X(z, std::complex<double>, std::complex<double>) \
+    X(cs, std::complex<float>, float)                \
+    X(zd, std::complex<double>, double)
+
 // The order of the elements does not matter here, so a negative increment need not start at the far end.
 #define EXPORT(name, T, S)                                                                               \
     ORX_EXPORT void orx_blas_avx512_x##name##scal(const int* n, const S* alpha, T* x, const int* incx) { \
         scale(*n, *alpha, Vector<T>{x, std::abs(*incx)});                                                \
     }
-EXPORT(s, float, float)
-EXPORT(d, double, double)
-EXPORT(c, std::complex<float>, std::complex<float>)
-EXPORT(z, std::complex<double>, std::complex<double>)
-EXPORT(cs, std::complex<float>, float)
-EXPORT(zd, std::complex<double>, double)
+FOR_EACH_SCALAR(EXPORT)
 #undef EXPORT
 
 #define EXPORT(name, T, S)                                                                                   \
@@ -187,12 +191,7 @@ EXPORT(zd, std::complex<double>, double)
                                                  const real_of<T>* c, const S* s) {                          \
         rotate(*n, blas_vector(x, *n, *incx), blas_vector(y, *n, *incy), *c, *s);                            \
     }
-EXPORT(s, float, float)
-EXPORT(d, double, double)
-EXPORT(c, std::complex<float>, std::complex<float>)
-EXPORT(z, std::complex<double>, std::complex<double>)
-EXPORT(cs, std::complex<float>, float)
-EXPORT(zd, std::complex<double>, double)
+FOR_EACH_SCALAR(EXPORT)
 #undef EXPORT
 
 #define EXPORT(p, R)                                                                                       \
